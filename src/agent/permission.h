@@ -103,6 +103,8 @@ struct ApprovalDecision {
   std::optional<std::string> denied;
   // Nobody was asked, now or before: a command that the call runs may only look around.
   bool unasked = false;
+  // The user was asked just now, and has read what a command does that can't be undone.
+  bool told = false;
 
   static ApprovalDecision approve(bool unasked = false) { return {.unasked = unasked}; }
   static ApprovalDecision deny(std::string reason) { return {.denied = std::move(reason)}; }

@@ -172,6 +172,14 @@ class FileMutationPort {
     }
   };
   virtual std::unique_ptr<Watch> watch(const TurnOfTool& /*by*/) { return nullptr; }
+  // A command is about to run. What it destroys by its own words, and nobody else keeps, is kept
+  // where there is room; lost() tells of the rest. When the result is dropped, what has become of
+  // that is on record. Throws Failure or std::system_error when there was room, and it can't be
+  // kept all the same.
+  virtual std::unique_ptr<Watch> keep_lost_by(const TurnOfTool& /*by*/,
+                                              const ExecShellIntent& /*command*/) {
+    return nullptr;
+  }
 };
 
 // What a call has to work with.

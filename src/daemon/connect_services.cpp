@@ -10,6 +10,7 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
 #include "changes/worktrees/left_work.h"
+#include "changes/worktrees/switched_branch.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "chat/continuity/handoff.h"
 #include "chat/events/event_bridge.h"
@@ -143,6 +144,7 @@ void connect_conversations(Services& services) {
   });
   parts.extensions.push_back(project_instructions);
   parts.extensions.push_back(left_work);
+  parts.extensions.push_back(switched_branch);
   parts.extensions.push_back([&store = services.sessions] { return handoff_extension(store); });
   services.follow_project.add(services.memory);
   parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });

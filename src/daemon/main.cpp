@@ -10,12 +10,15 @@
 #include <span>
 #include <string>
 
+#include "agent/workspace/only_looking.h"
 #include "base/async/task.h"
+#include "base/async/wait.h"
 #include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/files_back.h"
 #include "base/git/own_trees.h"
+#include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
@@ -76,6 +79,7 @@ int run_daemon(bool memory_upkeep) {
   export_storage_roots(roots);
   record_half_written(roots);
   keep_own_trees(roots.user_data_dir / "working_trees");
+  fence_git(only_let_work);
 
   const EventBus events(4096);
   Lifecycle lifecycle;
@@ -114,6 +118,12 @@ int run_daemon(bool memory_upkeep) {
            for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
              const std::string tree = it.worktree_path.value_or("");
              attempt("git", "The files of " + tree + " are away", [&] { bring_files_back(tree); });
+           }
+           // Nothing goes while a git of the user's runs there, which is mostly done soon.
+           for (const int pause : {10, 30, 120}) {
+             sleep_for(std::chrono::seconds(pause));
+             visit_workspaces(services.workspaces,
+                              [](const std::string& place) { remove_crash_remains(place); });
            }
          });
        }});

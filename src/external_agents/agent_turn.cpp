@@ -145,6 +145,9 @@ std::vector<std::string> AgentTurn::context() {
                           ? seeded_history(parts_.turns.load_whole(session_.id, place_.scope))
                           : begun_.unheard;
   if (before) parts.push_back(*before);
+  if (const std::string& late = begun_.late; !late.empty()) {
+    parts.push_back("<brask_handoff>\n" + late + "\n</brask_handoff>");
+  }
   return parts;
 }
 

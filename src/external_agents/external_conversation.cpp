@@ -71,7 +71,8 @@ class ExternalConversation : public Conversation {
                      .blocks = {},
                      .metadata = std::move(prompt.metadata),
                      .terms = std::move(prompt.terms),
-                     .result = std::move(prompt.result)};
+                     .result = std::move(prompt.result),
+                     .written_at = prompt.input.written_at};
     if (!is_blank(turn.text)) turn.blocks.push_back(acp::TextContent{turn.text});
     for (const Json& image : prompt.input.images) turn.blocks.push_back(block_of(image));
     if (turn.blocks.empty()) throw Failure("userInput cannot be empty");

@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "agent/turn/late_words.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "base/time/wall_clock.h"
 #include "external_agents/sessions/custom_fields.h"
 #include "external_agents/sessions/history_seed.h"
 #include "external_agents/sessions/transcript.h"
@@ -27,6 +29,15 @@ std::optional<std::string> unheard_before(std::string_view next, SessionTurns& t
     latest = turns.load(session_id, scope, count);
   } while (latest.size() == count && latest.front().finish_reason == kNotSent);
   return unheard_words(latest, next);
+}
+
+// As our own engine says it.
+std::string waited_in_vain(const std::optional<SessionLastTurn>& last, std::uint64_t written_at) {
+  if (written_at == 0 || !last || last->status == TurnStatus::completed) return "";
+  const std::uint64_t ended_at = last->end_time.value_or(now_ms());
+  if (ended_at <= written_at) return "";
+  const bool has_failed = last->status == TurnStatus::error;
+  return told_late(has_failed ? "has failed" : "was stopped", ended_at, written_at);
 }
 
 void forget_pending(const ExternalParts& parts, const std::string& session_id,
@@ -79,11 +90,17 @@ std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSessi
     if (!told || !told->object()) told = JsonObject();
     told->set("acpPromptText", prompt.text);
   }
+  const std::string late = waited_in_vain(metadata->last_turn, prompt.written_at);
+  if (!late.empty()) {
+    if (!told || !told->object()) told = JsonObject();
+    told->set(kLateNotice, late);
+  }
   BegunTurn begun{.turn = start_turn(session, prompt.turn_id, where.index, agent.client_id,
                                      prompt.shown, std::move(told)),
                   .has_place = !fields.has_history_gap() || !fields.binding().session_id,
                   .is_first = !fields.has_history(),
-                  .previous = metadata->last_turn ? metadata->last_turn->turn_id : ""};
+                  .previous = metadata->last_turn ? metadata->last_turn->turn_id : "",
+                  .late = late};
   if (metadata->last_turn && metadata->last_turn->status != TurnStatus::completed) {
     begun.unheard = unheard_before(prompt.shown, parts.turns, session, scope);
   }

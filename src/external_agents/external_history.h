@@ -16,6 +16,7 @@ struct BegunTurn {
   bool is_first = false;
   std::string previous = {};                // the id of the turn before
   std::optional<std::string> unheard = {};  // what the user has said before, and nobody has sent
+  std::string late = {};                    // as told_late() has it
 };
 
 // Nothing when the turn has begun before. `runs` says whether that very turn is at work.

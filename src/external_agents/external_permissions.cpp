@@ -2,15 +2,13 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
 #include "agent/permission/judge.h"
-#include "agent/permission/protected_files.h"
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
-#include "changes/checkpoints/capture.h"
+#include "changes/review/command_losses.h"
 #include "changes/review/folder_files.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_rules.h"
@@ -23,28 +21,35 @@ namespace brask {
 
 namespace {
 
+std::vector<ExecShellIntent> commands_in(const std::vector<AskedPart>& parts) {
+  std::vector<ExecShellIntent> commands;
+  for (const AskedPart& part : parts) {
+    for (const PermissionIntent& intent : part.intents) {
+      if (const auto* shell = intent.as<ExecShellIntent>()) commands.push_back(*shell);
+    }
+  }
+  return commands;
+}
+
 // Says which files a deletion or a command takes for good, if there are any: nobody keeps them.
 std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
-                                   const std::filesystem::path& root,
-                                   const PermissionRuleLists& rules) {
-  const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
-    return left_out_of_checkpoints(top, is_whole, protected_files(rules, top));
-  };
-  std::set<std::filesystem::path> lost;
+                                   const std::filesystem::path& root) {
+  Losses lost;
   for (const AskedPart& part : asked_parts(call)) {
     for (const PermissionIntent& intent : part.intents) {
       if (const auto* shell = intent.as<ExecShellIntent>()) {
-        lost.merge(lost_by(*shell, {root}, left_out));
+        lost.merge(unkept_by(*shell, {root}));
       }
       const auto* deletes = intent.as<DeletePathIntent>();
       if (!deletes) continue;
-      const auto files = files_in_folder((root / deletes->path).lexically_normal()).lost;
-      lost.insert(files.begin(), files.end());
+      for (const auto& file : files_in_folder((root / deletes->path).lexically_normal()).lost) {
+        lost[file];
+      }
     }
   }
   if (lost.empty()) return std::nullopt;
   // Where nothing is kept nobody can tell which files these are.
-  if (lost.begin()->empty() && lost.size() == 1) return "What it does can't be undone";
+  if (lost.begin()->first.empty() && lost.size() == 1) return "What it does can't be undone";
   lost.erase("");
   return "Can't be brought back: " + named_briefly(lost, root);
 }
@@ -119,10 +124,17 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
   const auto parts = asked_parts(request.tool_call);
   auto effect = decide(session_id, client_id, parts).effect;
   const auto watches = running ? *running->watches.lock() : nullptr;
-  const std::string lost = watches ? watches->lost(request.tool_call.id) : "";
+  const auto commands = commands_in(parts);
+  std::string lost = watches ? watches->lost(request.tool_call.id) : "";
+  const auto root = chat ? place_of(session_id, {}).at.root.here() : std::nullopt;
+  for (const ExecShellIntent& command : commands) {
+    if (!root || effect != PermissionEffect::allow || !lost.empty()) break;
+    lost = surely_lost_by(command, {*root});
+  }
   if (!lost.empty() && effect == PermissionEffect::allow) effect = PermissionEffect::ask;
   if (effect != PermissionEffect::ask) {
-    if (watches) watches->pause(request.tool_call.id);  // until now it has done nothing
+    // Until now it has done nothing.
+    if (watches) watches->pause(request.tool_call.id, commands);
     return told(answer_unasked(request, effect == PermissionEffect::allow));
   }
   acp::PermissionRequest question = request;
@@ -179,14 +191,13 @@ acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, con
     return answer_of_user(request.options, false, std::nullopt);
   }
   const auto watches = running ? *running->watches.lock() : nullptr;
-  const auto pause = watches ? watches->pause(request.tool_call.id) : nullptr;
+  const auto pause =
+      watches ? watches->pause(request.tool_call.id, commands_in(asked_parts(request.tool_call)))
+              : nullptr;
   acp::PermissionRequest shown = request;
   std::optional<std::string> loss;
-  if (chat) {
-    const AgentPlace place = place_of(session_id, {});
-    const auto root = place.at.root.here();
-    if (root) loss = loss_by(request.tool_call, *root, parts_.rules(session_id, place).lists);
-  }
+  const auto root = chat ? place_of(session_id, {}).at.root.here() : std::nullopt;
+  if (root) loss = loss_by(request.tool_call, *root);
   if (loss) {
     for (acp::PermissionOption& option : shown.options) {
       const bool allows = option.kind == acp::PermissionKind::allow_once ||

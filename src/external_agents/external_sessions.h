@@ -48,6 +48,7 @@ struct AgentPrompt {
   TurnTerms terms = {};
   std::optional<std::string> assistant = {};  // whom the user means, if not the workspace's own
   std::shared_ptr<WatchedTurn> result = {};
+  std::uint64_t written_at = 0;  // as TurnInput has it
 };
 
 // What an agent that has yet to start is told of them.

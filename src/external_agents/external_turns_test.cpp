@@ -104,6 +104,7 @@ TEST_F(ExternalTurnsTest, StopsATurnWhereverItIs) {
 
 TEST_F(ExternalTurnsTest, SaysWhatACommandWouldDestroyForGood) {
   ask("write a.txt one");
+  std::filesystem::resize_file(files / "project/a.txt", std::uintmax_t{2} << 30);  // no room
   auto heard = events.subscribe();
   const auto turn = begin("c", "ask rm a.txt");
   for (;;) {

@@ -41,6 +41,10 @@ std::string session_directory(std::string_view id) {
 
 }  // namespace
 
+std::filesystem::path MemoryEngine::here_of_assistant(const std::filesystem::path& home) const {
+  return project_runtime_root(storage_, home) / "assistant-memory";
+}
+
 MemoryRoots MemoryEngine::roots_for(const Place& place) const {
   MemoryRoots roots{.global = global_};
   // With the home directory as a project, its memory would be the one of all projects. Neither may
@@ -56,6 +60,7 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
     roots.project_workspace = place.workspace;
   }
   roots.assistant = place.assistant;
+  if (place.assistant) roots.assistant_here = here_of_assistant(*place.assistant);
   if (const auto id = trim(place.session_id); !id.empty()) {
     roots.session = global_ / "sessions" / session_directory(id);
   }
@@ -81,7 +86,9 @@ bool MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& 
   }
   for (const auto& assistant :
        std::filesystem::directory_iterator(assistant_workspace_base_dir(storage_), error)) {
-    places.push_back({.global = global_, .assistant = assistant.path()});
+    places.push_back({.global = global_,
+                      .assistant = assistant.path(),
+                      .assistant_here = here_of_assistant(assistant.path())});
   }
   std::vector<WithdrawnFact> gone;
   bool is_done = true;

@@ -107,6 +107,8 @@ class MemoryEngine {
     return directory / ".brask" / "memory";
   }
 
+  std::filesystem::path here_of_assistant(const std::filesystem::path& home) const;
+
   const StorageRoots storage_;
   const std::filesystem::path global_;
   const std::filesystem::path forgotten_;  // where that is until it's removed

@@ -192,6 +192,26 @@ TEST_F(MemoryTest, WhatNobodyHasAskedForLiesWithTheChats) {
   EXPECT_TRUE(std::filesystem::exists(project / file));
 }
 
+// Any agent can read the files of the project or assistant in whose directory it works, and some
+// of them think elsewhere.
+TEST_F(MemoryTest, WhatOnlyModelsOnThisMachineMayHearLiesElsewhere) {
+  const auto home = directory.path() / "ann";
+  for (const MemoryEngine::Place& place :
+       {MemoryEngine::Place{.workspace = workspace}, MemoryEngine::Place{.assistant = home}}) {
+    const auto& where = place.workspace ? workspace : home;
+    const MemoryView local = engine.view(engine.roots_for(place), Hearers::here_only());
+    const MemoryView remote = engine.view(engine.roots_for(place), Hearers::as_chosen());
+    const std::string id = remote.remember({.text = "The shop is blue"}).id;
+    local.remember({.text = "Ann was on sick leave"});
+    local.remember({.text = "The shop is green since Ann is sick", .supersedes = id});
+    EXPECT_FALSE(is_below(where, "sick"));
+    EXPECT_THAT(texts(remote.search({.query = "Ann"})), IsEmpty());
+    EXPECT_EQ(texts(local.search({.query = "Ann"})).size(), 2);
+    EXPECT_THAT(texts(local.search({.query = "blue"})), IsEmpty());
+    EXPECT_FALSE(local.consolidate(local.roots().scopes().back()).changed);
+  }
+}
+
 TEST_F(MemoryTest, AProjectWithoutMemoriesGetsNoFolderForThem) {
   std::filesystem::create_directories(workspace);
   EXPECT_THROW(memory.remember({.text = " "}), Failure);

@@ -39,7 +39,10 @@ constexpr std::array<Spec, 3> kSpecs{{
     {kRemember,
      "Persist a durable user preference, project rule, or decision to memory. Use this only when "
      "the fact will matter in a future session. Never store secrets, tokens, or transient task "
-     "state.",
+     "state. What is remembered for a project lies in its \".brask/memory\" and goes to all who "
+     "get "
+     "its files, as with the next push: what is about people, or only for the user, belongs to the "
+     "global scope.",
      R"({"type": "object", "additionalProperties": false, "required": ["text"], "properties": {
   "text": {"type": "string",
     "description": "The fact to remember, written as a complete statement."},
@@ -65,6 +68,12 @@ constexpr std::array<Spec, 3> kSpecs{{
 
 constexpr std::string_view kGoesAlong =
     " (This goes along with the project: whoever gets its files can read it.)";
+
+// Whether that holds for what is remembered in the scope.
+bool goes_along(const MemoryView& memory, std::optional<MemoryScope> scope,
+                std::string_view topic) {
+  return scope == MemoryScope::project && topic != kNotShared && !memory.is_for_here();
+}
 
 std::string project_for_workspace(std::string_view scope) {
   return equal_ignoring_case(trim(scope), "workspace") ? "project" : std::string(scope);
@@ -237,7 +246,7 @@ std::vector<PermissionIntent> memory_intents(const MemoryView& memory, std::stri
   if (tool != kRemember) return {};
   const auto scope = parse_memory_scope(named("scope", memory.roots().project ? "project" : ""));
   std::string text = named("text", "");
-  if (scope == MemoryScope::project && named("topic", "") != kNotShared) text += kGoesAlong;
+  if (goes_along(memory, scope, named("topic", ""))) text += kGoesAlong;
   return {WritePathIntent{"memory2:" + named("scope", "default")},
           CustomIntent{"remember", std::move(text)}};
 }
@@ -277,7 +286,14 @@ Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json argu
   if (is_blank(request.supersedes.value_or(""))) {
     hint = memory.near_duplicate(request.text, request.scope);
   }
-  Json answer{{"ok", true}, {"entry", to_json(memory.remember(request))}};
+  const MemoryEntry entry = memory.remember(request);
+  Json answer{{"ok", true}, {"entry", to_json(entry)}};
+  if (goes_along(memory, entry.scope, request.topic.value_or(""))) {
+    answer.set("note",
+               "It lies in the project's \".brask/memory\", and with the next push everybody who "
+               "gets the project can read it. If it is about people, or only for the user, forget "
+               "it and remember it in the global scope.");
+  }
   if (hint) answer.set("near_duplicate_warning", to_json(*hint));
   return answer;
 }

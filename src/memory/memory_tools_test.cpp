@@ -21,6 +21,7 @@ TEST(MemoryTools, TakeWhatModelsWriteAndSayWhatIsWrong) {
   };
   const Json first = call("memory_remember", R"( {"content": "Money is stored in whole cents"} )");
   EXPECT_EQ(first["entry"]["scope"], Json("project"));
+  EXPECT_THAT(*first["note"].text(), HasSubstr("with the next push"));
   const Json again = call("memory_remember", {{"fact", "Money is stored in whole cents always"},
                                               {"scope", " Workspace "}});
   EXPECT_EQ(again["near_duplicate_warning"]["existingId"], first["entry"]["id"]);

@@ -21,6 +21,8 @@ class MemoryEngine;
 class MemoryView {
  public:
   const MemoryRoots& roots() const { return roots_; }
+  // Whether what is remembered through it is for models on this machine only.
+  bool is_for_here() const { return text_.are_here_only(); }
 
   // Goes to the project, else to the assistant, else to the global scope, unless it names one.
   MemoryEntry remember(MemoryRememberRequest request) const;

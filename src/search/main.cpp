@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "agent/workspace/only_looking.h"
+#include "base/git/run_git.h"
 #include "search/bench/bench_command.h"
 #include "search/commands/build_command.h"
 #include "search/commands/daemon_commands.h"
@@ -16,6 +18,7 @@
 int main(int count, char** arguments) {
   // Whoever reads no more of the output makes writes fail, and doesn't kill the program.
   ::signal(SIGPIPE, SIG_IGN);
+  brask::fence_git(brask::only_let_work);
   using namespace brask::search;
   const Command root{.name = "quarrix",
                      .about = "Repository search server and daemon tooling",

@@ -35,6 +35,14 @@ bool have_same_origin(const fs::path& one, const fs::path& other) {
   return known && known == origin(other);
 }
 
+// Whether the directory is known as another project than that of these data.
+bool has_other_data(const fs::path& data, const DirectoryIdentity& directory) {
+  return std::ranges::any_of(entries_in(data.parent_path()), [&](const fs::path& other) {
+    const auto noted = other == data ? std::nullopt : noted_identity(other);
+    return noted && noted->is_same(directory);
+  });
+}
+
 }  // namespace
 
 std::optional<DirectoryIdentity> identity_of(const fs::path& directory) {
@@ -75,16 +83,16 @@ bool is_gone(fs::path directory, const DirectoryIdentity& noted) {
 
 std::optional<fs::path> find_beside(const fs::path& data, const fs::path& project) {
   const auto noted = noted_identity(data), now = identity_of(project);
-  if (!noted ||
-      (now && (noted->is_same(*now) || (!now->mark.empty() && now->mark == noted->mark)))) {
-    return std::nullopt;
-  }
+  if (!noted || (now && noted->is_same(*now))) return std::nullopt;
+  const bool is_known = now && has_other_data(data, *now);
+  if (now && !is_known && !now->mark.empty() && now->mark == noted->mark) return std::nullopt;
   for (const fs::path& beside : entries_in(project.parent_path())) {
     std::error_code ignored;
     if (fs::symlink_status(beside, ignored).type() != fs::file_type::directory) continue;
     const auto other = identity_of(beside);
     if (!other || !noted->is_same(*other)) continue;
-    return have_same_origin(project, beside) ? std::nullopt : std::optional(beside);
+    const bool is_in_its_place = !is_known && have_same_origin(project, beside);
+    return is_in_its_place ? std::nullopt : std::optional(beside);
   }
   return std::nullopt;
 }

@@ -40,7 +40,8 @@ void note_identity(const std::filesystem::path& data, const std::filesystem::pat
 bool is_gone(std::filesystem::path directory, const DirectoryIdentity& noted);
 
 // Where the directory is beside `project` that its data belong to, if it has got another name. But
-// who puts a broken one aside, and a copy or a new clone in its place, goes on in that.
+// who puts a broken one aside, and a copy or a new clone in its place, goes on in that, unless it
+// is known as a project of its own.
 std::optional<std::filesystem::path> find_beside(const std::filesystem::path& data,
                                                  const std::filesystem::path& project);
 

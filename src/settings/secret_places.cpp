@@ -156,18 +156,52 @@ std::vector<std::filesystem::path> git_settings_with_logins(
   return all;
 }
 
+namespace {
+
+// Whether a program is written in the file, by its name: that is about passwords, and has none.
+bool is_source(std::string_view lower) {
+  constexpr std::string_view kEnds[] = {
+      "astro", "c",   "cc",  "clj",  "cpp",  "cs",  "css",  "cxx",   "dart", "erb", "erl",
+      "ex",    "exs", "fs",  "go",   "h",    "hpp", "hs",   "htm",   "html", "hxx", "java",
+      "jl",    "js",  "jsx", "kt",   "less", "lua", "m",    "mjs",   "ml",   "mm",  "php",
+      "pl",    "py",  "pyi", "r",    "rb",   "rs",  "sass", "scala", "scss", "sql", "svelte",
+      "swift", "ts",  "tsx", "twig", "vb",   "vue", "zig"};
+  const std::size_t dot = lower.rfind('.');
+  return dot != lower.npos && dot > 0 &&
+         std::ranges::find(kEnds, lower.substr(dot + 1)) != std::end(kEnds);
+}
+
+}  // namespace
+
 bool is_named_like_secret(std::string_view name) {
   constexpr std::string_view kNames[] = {"kubeconfig", "known_hosts", "identity.json",
                                          "authorized_keys"};
-  constexpr std::string_view kBeginnings[] = {
-      "id_rsa", "id_dsa",     "id_ed25519", "id_ecdsa", "private_key",        "private-key",
-      "secret", "credential", "password",   "token.",   "memory-credentials", ".env"};
+  // Beginnings of words, as there are "passwd", "Passwort" and "Passwörter".
+  constexpr std::string_view kWords[] = {
+      "id_rsa",   "id_dsa", "id_ed25519", "id_ecdsa",      "private_key",  "private-key",
+      "secret",   "passw",  "credential", "token.",        "kennw",        "zugang",
+      "contrase", "senha.", "motdepasse", "mdp.",          "mot-de-passe", "mot_de_passe",
+      "密码",     "密碼",   "口令",       "mots de passe", "mot de passe"};
   constexpr std::string_view kEnds[] = {".pem", ".key",      ".p12", ".pfx",
                                         ".jks", ".keystore", ".ppk", ".env"};
+  constexpr std::string_view kExamples[] = {".example", ".sample", ".template", ".dist"};
   const std::string lower = to_lower(name);
-  return std::ranges::find(kNames, lower) != std::end(kNames) ||
-         std::ranges::any_of(kBeginnings, [&](auto it) { return lower.starts_with(it); }) ||
-         std::ranges::any_of(kEnds, [&](auto it) { return lower.ends_with(it); });
+  const auto ends_with = [&](std::string_view end) { return lower.ends_with(end); };
+  if (std::ranges::any_of(kExamples, ends_with)) return false;
+  if (std::ranges::find(kNames, lower) != std::end(kNames) || lower.starts_with(".env") ||
+      std::ranges::any_of(kEnds, ends_with)) {
+    return true;
+  }
+  return !is_source(lower) &&
+         std::ranges::any_of(kWords, [&](auto it) { return lower.find(it) != lower.npos; });
+}
+
+bool looks_secret(const std::filesystem::path& file) {
+  const std::string name = file.filename();
+  if (is_named_like_secret(name)) return true;
+  return !is_source(to_lower(name)) && std::ranges::any_of(file.parent_path(), [](const auto& it) {
+    return is_named_like_secret(it.native());
+  });
 }
 
 std::span<const std::string_view> usual_key_places() {

@@ -48,7 +48,11 @@ std::vector<std::filesystem::path> git_settings_with_logins(const std::filesyste
 
 // Whether a file or directory is called as those are that hold keys and passwords, wherever it
 // lies: such things of a project go neither to others nor to a model that nobody has shown them to.
+// "ftp-password.txt" is; "PasswordField.tsx" is a program, and ".env.example" shows how to write
+// one.
 bool is_named_like_secret(std::string_view name);
+// The same for a file by its whole path: also any but a program in a directory that is called so.
+bool looks_secret(const std::filesystem::path& file);
 
 // Where programs keep the keys and passwords of their user, from his home directory, and the system
 // those of all. An agent may read these when the user allows it.

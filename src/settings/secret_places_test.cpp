@@ -32,6 +32,22 @@ TEST(SecretPlaces, AreFoundByAllWaysThatLeadThere) {
   }
 }
 
+// What a search shows to a model, and what it only names.
+TEST(SecretPlaces, AreToldFromProgramsAboutSecrets) {
+  for (const char* secret :
+       {"ftp-password.txt", "zugang-neu.txt", "docs/Kunde Passwörter.ods", "passwords.txt", ".env",
+        "prod.env", "app/.env.local", "db_credentials.json", "client_secret_1.json", "my-token.txt",
+        "backup/id_rsa.old", "secrets/shop.yaml", "密码.txt", "wifi password"}) {
+    EXPECT_TRUE(looks_secret(secret)) << secret;
+  }
+  for (const char* plain :
+       {"password_reset_test.py", "secrets.rs", "src/PasswordField.tsx", "src/password/reset.ts",
+        ".env.example", "secrets.yaml.sample", "design-tokens.json", "tokenizer.json", "README.md",
+        "keys.md", "src/credentials/store.go"}) {
+    EXPECT_FALSE(looks_secret(plain)) << plain;
+  }
+}
+
 TEST(SecretPlaces, AreWhereProgramsHideThingsAtHome) {
   for (const auto& [file, is_hidden] : std::initializer_list<std::pair<const char*, bool>>{
            {"/h/.bash_history", true},

@@ -12,7 +12,7 @@ using testing::HasSubstr;
 struct Folder {
   std::string kind;
   std::string made;  // by a line of shell, in an empty directory; the agent works in "p"
-  // Why what a command did can't go back; then nobody lets one run unwarned.
+  // Why not all that a command did can go back. What it has destroyed does all the same.
   std::string told = {};
   bool needs_root = false;
 };
@@ -65,7 +65,7 @@ TEST_F(ChatTest, TakesBackTheSameTaskInAnyFolder) {
     const TemporaryDirectory around;
     in_shell(around.path(), it.made);
     const std::string folder = std::filesystem::canonical(around / "p");
-    const std::string before = content(folder);
+    const std::string before = content(folder), texts = in_shell(folder, "cat a b c mine");
     const auto call = [&](const char* command, Json params) {
       params.set("workspacePath", folder);
       params.set("sessionId", session);
@@ -91,7 +91,7 @@ TEST_F(ChatTest, TakesBackTheSameTaskInAnyFolder) {
       call("confirm_tool_execution", {{"requestId", event["payload"]["requestId"]}});
     }
     EXPECT_NE(content(folder), before);
-    EXPECT_EQ(asked.find("can't be undone") != asked.npos, !it.told.empty()) << asked;
+    EXPECT_EQ(asked.find("can't be undone"), asked.npos) << asked;
 
     const Json back =
         call("rewind_session_to_turn",
@@ -100,7 +100,7 @@ TEST_F(ChatTest, TakesBackTheSameTaskInAnyFolder) {
       EXPECT_EQ(content(folder), before) << write_json(back);
     } else {
       EXPECT_THAT(write_json(back["result"]["unrestoredReasons"]), HasSubstr(it.told));
-      EXPECT_EQ(in_shell(folder, "cat a; ls new || true"), "1\n") << write_json(back);
+      EXPECT_EQ(in_shell(folder, "cat a b c mine; ls new || true"), texts) << write_json(back);
     }
   }
 }

@@ -267,7 +267,8 @@ TEST_F(ChatTest, RemembersFromOneSessionToTheNext) {
   allow("call_1");
   EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Noted.");
   for (int at = 0; at < 2; ++at) model.request();
-  EXPECT_THAT(*read_file(workspace / ".brask/memory/MEMORY.md"), HasSubstr("on Fridays. <!--"));
+  // This model is on the same machine, and what it is told stays there.
+  EXPECT_EQ(read_file(workspace / ".brask/memory/MEMORY.md").value_or(""), "");
 
   start();
   session = *daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]

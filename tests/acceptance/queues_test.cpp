@@ -12,6 +12,7 @@ namespace {
 using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -188,7 +189,8 @@ TEST_F(QueuesTest, WhatABusyChatHasAcceptedBeginsAfterACrash) {
   daemon->result("steer_dialog_turn", {{"sessionId", session}, {"content", "Look left"}});
   for (int i = 0; i < 3; ++i) model.reply(text({"Yes."}));
   die_and_start();
-  EXPECT_THAT(said(3), ElementsAre("user: Look up", "user: Look down", "user: Look left"));
+  EXPECT_THAT(said(3), ElementsAre(EndsWith("\n\nLook up"), EndsWith("\n\nLook down"),
+                                   EndsWith("\n\nLook left")));
   daemon->event("agentic://dialog-turn-completed");
   die_and_start();
   EXPECT_EQ(model.requests(), 4u);

@@ -14,11 +14,8 @@
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/process/cage.h"
-#include "base/text/fill_in.h"
-#include "base/text/joined.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -322,69 +319,6 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     }
   }
   return {is_ruled ? allow : ask};
-}
-
-std::set<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-                       const FindLeftOut& find_left_out) {
-  const auto here = root.here();
-  if (!here) return {};
-  const auto git = git_directories(*here);
-  std::optional<LeftOut> known;  // found out only when it is needed
-  bool keeps_nothing = !git;
-  const auto left_out = [&]() -> const LeftOut& {
-    if (known) return *known;
-    known.emplace();
-    try {
-      if (git) known = find_left_out(git->top, *here == git->top);
-    } catch (const std::exception&) {
-      keeps_nothing = true;  // then nothing counts as kept there
-    }
-    return *known;
-  };
-  const auto is_kept = [&](path file) {
-    if (!git || !is_within(file, git->top)) return false;
-    const LeftOut& unkept = left_out();
-    if (keeps_nothing || unkept.but.contains(file)) return !keeps_nothing;
-    for (; file.has_relative_path(); file = file.parent_path()) {
-      if (unkept.places.contains(file)) return false;
-    }
-    return true;
-  };
-  std::set<path> lost;
-  // Keeps no file back, and so hears of all that the command changes.
-  const KeptFiles all{
-      .hold =
-          [&](const path& given) {
-            const path file = given.lexically_normal();
-            std::error_code error;
-            const bool is_lost =
-                std::filesystem::exists(std::filesystem::symlink_status(file, error)) &&
-                !is_within(file, "/dev") && !is_kept(file);
-            if (is_lost) lost.insert(file.has_filename() ? file : file.parent_path());
-            return false;
-          },
-      .may_lie_below =
-          [&](const path& folder) { return !lost.contains(folder.lexically_normal()); },
-      .hold_unnamed = false};
-  const Surroundings& around = surroundings_here();
-  const ShellLine line = read_line(command.command);
-  kept_file_changed(line, directory_of(command.workdir, root, around), all, all, around);
-  if (!lost.empty() || !may_change_any(line)) return lost;
-  left_out();
-  return keeps_nothing ? std::set{path()} : std::set<path>();
-}
-
-std::string named_briefly(const std::set<path>& files, const path& directory) {
-  constexpr std::size_t kMostNamed = 3;
-  // "And 1 others" would take as much room as its name.
-  const std::size_t named = files.size() == kMostNamed + 1 ? files.size() : kMostNamed;
-  std::vector<std::string> names;
-  for (const path& file : files | std::views::take(named)) {
-    names.push_back(to_utf8(is_within(file, directory) ? file.lexically_relative(directory).native()
-                                                       : file.native()));
-  }
-  const std::size_t others = files.size() - names.size();
-  return joined(names, ", ") + (others > 0 ? fill_in(" and {} others", others) : "");
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

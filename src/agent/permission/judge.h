@@ -53,25 +53,6 @@ Verdict judge(const Standing& standing, std::string_view tool,
               const std::vector<PermissionIntent>& intents, const std::vector<std::string>& reads,
               RealPaths& paths);
 
-// What neither a commit nor a checkpoint has of a git working tree: files, and folders with all
-// that is in them, but for some files.
-struct LeftOut {
-  std::set<std::filesystem::path> places = {}, but = {};
-};
-// Looks at one, by its top. There are no checkpoints where the project is only a part. Throws where
-// none can be made.
-using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top, bool is_whole)>;
-
-// The files and folders of this machine that a command would remove or write over, and that can't
-// come back, since neither git nor a checkpoint has them. Only a blank path when nothing is kept
-// there, and nobody can tell what the command does.
-std::set<std::filesystem::path> lost_by(const ExecShellIntent& command,
-                                        const WorkingDirectory& root, const FindLeftOut& left_out);
-
-// Names files for the user who is at work in the directory: "a, b, c and 5 others".
-std::string named_briefly(const std::set<std::filesystem::path>& files,
-                          const std::filesystem::path& directory);
-
 // Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
 // and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

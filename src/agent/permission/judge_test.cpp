@@ -344,61 +344,6 @@ TEST_F(JudgeTest, KeepsFilesFromWhatTakesThemUnnamed) {
          {"git add -A && git commit -m 'data/local.db'", 'y'}});
 }
 
-TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
-  for (const char* file : {"data/only.csv", "data/kept.db", ".env", "new.txt"}) {
-    project.write(file, "1\n");
-  }
-  for (const char* file : {"data/0.csv", "data/1.csv", "data/2.csv", "data/3.csv"}) {
-    project.write(file, "1\n");
-  }
-  project.write(".gitignore", "data/\n.env\n");
-  bool is_all = false;  // whether the project is all of the working tree
-  bool is_refused = false;
-  const auto lost = [&](const std::string& line, const std::string& folder = "") {
-    const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
-      is_all = is_whole;
-      if (is_refused) throw Failure("dubious ownership");
-      return LeftOut{{top / "data", top / ".env"}, {top / "data/kept.db"}};
-    };
-    const auto found = lost_by({line, ""}, project.path().native() + folder, left_out);
-    return found == std::set{std::filesystem::path()} ? "anything"
-                                                      : named_briefly(found, project.path());
-  };
-  for (const auto& [line, expected] : std::vector<std::pair<std::string, std::string>>{
-           {"rm -r data", "data"},
-           {"rm data/only.csv", "data/only.csv"},
-           {"echo KEY=2 > .env", ".env"},
-           {"rm new.txt notes.txt src/a.cpp", ""},
-           {"rm -r src", ""},
-           {"rm data/kept.db", ""},
-           {"git clean -fdX", ".env, data/0.csv, data/1.csv and 3 others"},
-           {"rm data/only.csv .env", ".env, data/only.csv"},
-           {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
-           {"make > log", ""}}) {
-    EXPECT_EQ(lost(line), expected) << line;
-  }
-  EXPECT_TRUE(is_all);
-  EXPECT_EQ(lost("rm a.cpp", "/src"), "");
-  EXPECT_FALSE(is_all);
-
-  // Without git nothing is kept, and neither is it where git refuses to look.
-  for (const bool has_git : {true, false}) {
-    is_refused = has_git;
-    if (!has_git) std::filesystem::remove_all(project / ".git");
-    for (const auto& [line, expected] :
-         std::vector<std::pair<std::string, std::string>>{{"python3 fix.py", "anything"},
-                                                          {"mogrify -resize 50% *.jpg", "anything"},
-                                                          {"cd src && make", "anything"},
-                                                          {"sed -i s/a/b/ notes.txt", "notes.txt"},
-                                                          {"rm notes.txt; make", "notes.txt"},
-                                                          {"for f in *; do wc -l $f; done", ""},
-                                                          {"mkdir new && mv gone new", ""},
-                                                          {"cat notes.txt | sort > sorted", ""}}) {
-      EXPECT_EQ(lost(line), expected) << line;
-    }
-  }
-}
-
 // The address of a remote is as good as a file of passwords, when one stands in it.
 TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
   rules = {{}};

@@ -122,6 +122,7 @@ bool may_hold_secrets(const path& file) {
 // The directory in the workspace that a user means who was shown this file. Nothing when he means
 // no other file.
 std::optional<std::string> directory_meant(const std::string& file, const WorkingDirectory& root) {
+  if (file.starts_with("memory2:")) return std::nullopt;  // which is no file
   const auto [top, written] = as_written(file, root);
   const auto below = path_below(top, written);
   if (!below || may_hold_secrets(*below)) return std::nullopt;
@@ -556,6 +557,11 @@ std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& 
 bool always_allows(const PermissionIntent& shown, const PermissionIntent& intent,
                    RealPaths& paths) {
   const auto file = path_of(intent, paths.root());
+  const auto *line = intent.as<ExecShellIntent>(), *allowed = shown.as<ExecShellIntent>();
+  if (line && allowed) {
+    return line->workdir == allowed->workdir && line->powershell == allowed->powershell &&
+           without_cut(line->command) == without_cut(allowed->command);
+  }
   if (!file && !intent.as<NetworkIntent>()) return shown == intent;
   if (const auto place = place_outside(intent, paths)) return shown == with_path(intent, *place);
   const std::string pattern = pattern_for(shown, paths.root());
@@ -568,6 +574,7 @@ bool always_allows(const PermissionIntent& shown, const PermissionIntent& intent
 }
 
 std::string shown_by_always(const PermissionIntent& intent, const WorkingDirectory& root) {
+  if (intent.as<ExecShellIntent>()) return "this very line";
   const auto file = path_of(intent, root);
   if (!file) {
     const std::string pattern = intent.as<NetworkIntent>() ? pattern_for(intent, root) : "";

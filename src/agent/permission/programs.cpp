@@ -522,6 +522,7 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   reader.read(arguments_of(command));
   Touched& touched = reader.touched;
   touched.only_reads &= reader.command.empty();
+  touched.runs_file = row->words == "!gt";
   if (is_shell(name) && std::ranges::any_of(arguments_of(command), takes_line)) {
     touched.shown.clear();  // the first word is no file, but a line
   }

@@ -37,6 +37,7 @@ struct Touched {
   // The shell may put other words in the place of one that stands for something else than files.
   bool may_shift = false;
   bool runs_texts = false;  // it gets a script that starts programs
+  bool runs_file = false;   // one of its words is a program, and the others are for that
 };
 
 // Nothing for a program that isn't in the table, and for git, which git_call.h is about.

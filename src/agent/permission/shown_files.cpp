@@ -21,6 +21,8 @@
 #include "base/process/environment.h"
 #include "base/text/escaped.h"
 #include "base/text/letters.h"
+#include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "search/files/path_filter.h"
 #include "search/files/walk_files.h"
@@ -298,6 +300,43 @@ WithoutAliases with_open_aliases(const std::string& text, const path& directory,
   return found;
 }
 
+// Whether its words name the files that it writes over or removes, if there are any.
+bool says_what_it_changes(const ShellCommand& command) {
+  constexpr std::string_view kSayIt[] = {
+      "rm",    "rmdir", "unlink",  "mv",      "cp",       "ln",     "install", "tee",   "touch",
+      "shred", "sed",   "sponge",  "mkdir",   "truncate", "chmod",  "chown",   "cd",    "for",
+      "case",  "read",  "export",  "local",   "exit",     "return", "set",     "unset", "sleep",
+      "wait",  "kill",  "pkill",   "curl",    "wget",     "git",    "sudo",    "xargs", "env",
+      "find",  "nohup", "timeout", "command", "time",     "exec",   "eval"};
+  if (command.words.empty() || contains(kSayIt, program_name(command.words[0].text))) return true;
+  const auto touched = touched_by(command);
+  return touched && touched->only_reads;
+}
+
+// What a command brings to the folder that it fills, from an archive or another folder, by the
+// names that it has there.
+std::vector<path> names_brought(const ShellCommand& command, const path& source,
+                                const Surroundings& around) {
+  const std::string name = program_name(command.words[0].text);
+  std::error_code error;
+  std::vector<path> names;
+  if (name == "cp") {
+    for (std::filesystem::recursive_directory_iterator it(source, error), end; !error && it != end;
+         it.increment(error)) {
+      names.push_back(it->path().lexically_relative(source));
+    }
+    return names;
+  }
+  const bool is_zip = name == "unzip" && has_option(command.words, "o", {});
+  if ((!is_zip && name != "tar") || !std::filesystem::is_regular_file(source, error)) return names;
+  const std::string list = is_zip ? "unzip -Z1 " : "tar tf ";
+  const auto told = around.output_of(list + shell_quote(source.native()), source.parent_path());
+  for (std::string_view rest = told ? std::string_view(*told) : ""; !rest.empty();) {
+    names.emplace_back(take_until('\n', rest));
+  }
+  return names;
+}
+
 // Whether it gives files a second name, by which anybody can write them.
 bool makes_hard_links(const ShellCommand& command) {
   const std::string name = command.words.empty() ? "" : program_name(command.words[0].text);
@@ -410,7 +449,8 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     write(command.outputs, place);
     write(touched.changed, place);
     if (from_writing.hold_unnamed && makes_hard_links(command)) write(touched.copied, place);
-    remove(touched.removed, place);
+    const bool moves = program_name(command.words.empty() ? "" : command.words[0].text) == "mv";
+    if (!moves || from_removing.hold_moved) remove(touched.removed, place);
     fill(touched.filled, place);
     if (git && git->is_there) {
       const auto changed = git->files_changed();
@@ -449,19 +489,45 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
 }
 
 bool may_change_any(const ShellLine& line) {
-  // Their words name the files that they write over or remove, if there are any.
-  constexpr std::string_view kSayIt[] = {
-      "rm",    "rmdir", "unlink",  "mv",      "cp",       "ln",     "install", "tee",   "touch",
-      "shred", "sed",   "sponge",  "mkdir",   "truncate", "chmod",  "chown",   "cd",    "for",
-      "case",  "read",  "export",  "local",   "exit",     "return", "set",     "unset", "sleep",
-      "wait",  "kill",  "pkill",   "curl",    "wget",     "git",    "sudo",    "xargs", "env",
-      "find",  "nohup", "timeout", "command", "time",     "exec",   "eval"};
-  return std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
-    if (command.words.empty() || contains(kSayIt, program_name(command.words[0].text))) {
-      return false;
+  return !std::ranges::all_of(line.commands, says_what_it_changes);
+}
+
+void for_each_file_unsaid(const ShellLine& line, const path& directory,
+                          const std::function<void(const path& file)>& visit) {
+  const Surroundings& around = surroundings_here();
+  LineWalk walk(line, directory, around);
+  const auto files_of = [&](const ShellWord& word, const path& place) {
+    std::vector<path> files;
+    for (const ShellWord& value : walk.values_of(word, place).value_or(std::vector<ShellWord>())) {
+      std::ranges::move(walk.files_of(value, place, true).value_or(std::vector<path>()),
+                        std::back_inserter(files));
     }
-    const auto touched = touched_by(command);
-    return !touched || !touched->only_reads;
+    return files;
+  };
+  walk.run([&](const ShellCommand& given, const path& place) {
+    const auto touched = touched_by(given);
+    const std::size_t brought =
+        touched ? std::min(touched->copied.size(), touched->filled.size()) : 0;
+    for (std::size_t i = 0; i < brought; ++i) {
+      for (const path& source : files_of(touched->copied[i], place)) {
+        const auto names = names_brought(given, source, around);
+        for (const path& folder : files_of(touched->filled[i], place)) {
+          for (const path& name : names) visit(folder / name);
+        }
+      }
+    }
+    if (says_what_it_changes(given) || (touched && !touched->runs_file)) return false;
+    const auto whole = given.gets_more ? walk.with_more(given, place) : std::optional(given);
+    if (!whole) return false;
+    for (const ShellWord& word : std::span(whole->words).subspan(1)) {
+      ShellWord value = word;  // of "--out=a.png"
+      if (word.text.starts_with('-')) value.text.erase(0, word.text.find('=') + 1);
+      for (const path& file : files_of(value, place)) {
+        std::error_code error;
+        if (std::filesystem::is_regular_file(file, error)) visit(file);
+      }
+    }
+    return false;
   });
 }
 

@@ -31,6 +31,8 @@ struct KeptFiles {
   // Whether it counts when a command may write such a file, and only an archive or a folder says
   // so.
   bool hold_unnamed = true;
+  // Whether a file counts as removed that goes on under another name.
+  bool hold_moved = true;
 };
 
 // Such a file, or a blank path when the line may show one and nobody can tell. It's about programs
@@ -56,6 +58,12 @@ std::optional<std::filesystem::path> kept_file_changed(const ShellLine& line,
 
 // Whether a line runs a program that may change files which it doesn't name.
 bool may_change_any(const ShellLine& line);
+
+// The files on this machine that a line may write though its words don't say so: those that it
+// names to a program of which nobody knows what it does, and those in whose place an archive or a
+// folder has another one. None that is too hard to tell.
+void for_each_file_unsaid(const ShellLine& line, const std::filesystem::path& directory,
+                          const std::function<void(const std::filesystem::path& file)>& visit);
 
 // What a line means whose calls to git have aliases that the user or the repository has set.
 struct WithoutAliases {

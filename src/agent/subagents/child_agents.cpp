@@ -52,6 +52,10 @@ class ParentsMutations final : public FileMutationPort {
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override {
     return port_ ? port_->watch(parents(by)) : nullptr;
   }
+  std::unique_ptr<Watch> keep_lost_by(const TurnOfTool& by,
+                                      const ExecShellIntent& command) override {
+    return port_ ? port_->keep_lost_by(parents(by), command) : nullptr;
+  }
 
  private:
   TurnOfTool parents(const TurnOfTool& by) const {

@@ -39,6 +39,11 @@ class DeleteTool final : public KernelTool {
       std::error_code error;
       const auto target = std::filesystem::read_symlink(written_path(*root, path), error);
       if (!error) before.link = target.native();
+      // Before the user is asked.
+      if (!before.link && context.workspace.stat(path).is_dir) {
+        throw ToolError(ToolError::Kind::failed,
+                        "Delete " + path + ": it's a directory, which only a command removes");
+      }
     }
     in_workspace("Delete " + path, [&] { context.workspace.remove_file(path); });
     context.changed_file({path, std::move(before), {}});

@@ -3,9 +3,11 @@
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
+#include "agent/workspace/file_search.h"
 #include "base/json/schema.h"
 #include "base/text/first_bytes.h"
 #include "models/engine_settings.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -52,6 +54,17 @@ class GrepTool final : public KernelTool {
     if (context.permissions) {
       is_kept = context.permissions->kept_files(name(), paths_read(arguments)[0], context.agent);
     }
+    // Who looks for the label "Password" doesn't mean the passwords of a customer.
+    std::set<std::string> secret;
+    const std::filesystem::path root = context.workspace.root().text;
+    const std::filesystem::path asked = root / trimmed_text(arguments["path"]).value_or("");
+    const auto is_passed_over = [&](const GrepMatch& match) {
+      if (is_kept && is_kept(match.path)) return true;
+      const auto below = path_below(asked, root / match.path);  // nothing of what was named
+      if (!looks_secret(below.value_or(match.path))) return false;
+      secret.insert(match.path);
+      return true;
+    };
     GrepResult found;
     try {
       // One more tells whether there are more. Nothing that is told depends on what stands in files
@@ -59,7 +72,7 @@ class GrepTool final : public KernelTool {
       for (std::size_t limit = most + 1;; limit *= 4) {
         found = context.workspace.grep(pattern, trimmed_text(arguments["path"]), limit);
         const bool is_all = found.matches.size() < limit;
-        if (is_kept) std::erase_if(found.matches, [&](auto& it) { return is_kept(it.path); });
+        std::erase_if(found.matches, is_passed_over);
         if (is_all || found.matches.size() > most) break;
       }
       if (is_kept) std::erase_if(found.passed_over, is_kept);
@@ -98,6 +111,10 @@ class GrepTool final : public KernelTool {
                std::to_string(found.matches.size()) + " matches");
     }
     if (is_kept) add_note("files that the user keeps back aren't searched");
+    if (!secret.empty()) {
+      add_note("matches in files that are called like secrets aren't shown, such as " +
+               *secret.begin() + ": if the user means one, read it by its name");
+    }
     if (has_more) add_note("capped at " + std::to_string(most) + " matches");
     if (!has_more && !found.passed_over.empty()) {
       add_note(std::to_string(found.passed_over.size()) +

@@ -69,6 +69,18 @@ TEST(GrepTool, LeavesOutWhatTheUserKeepsBack) {
   }
 }
 
+TEST(GrepTool, PassesOverFilesThatAreCalledLikeSecrets) {
+  ToolBench bench;
+  bench.workspace.add({{"login.tsx", "<b>Password</b>"}, {"zugang.txt", "Password: tr0ub4dor"}});
+  const auto found = [&](const char* path) {
+    return bench.run(*grep_tool(), write_json({{"pattern", "Password"}, {"path", path}})).text;
+  };
+  EXPECT_EQ(found("."),
+            "login.tsx:1: <b>Password</b>\n... (matches in files that are called like secrets "
+            "aren't shown, such as zugang.txt: if the user means one, read it by its name)");
+  EXPECT_EQ(found("zugang.txt"), "zugang.txt:1: Password: tr0ub4dor");
+}
+
 TEST(GrepTool, KeepsWithinItsBudget) {
   ToolBench bench;
   bench.workspace.found_lines = {.matches = matches(500, std::string(400, '"'))};

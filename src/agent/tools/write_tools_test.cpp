@@ -117,6 +117,8 @@ TEST(WritingTools, RefuseWhatCannotBeDone) {
             "Convert the new text with a command, or delete the file first if it may become "
             "UTF-8."},
            {delete_tool(), R"({"path":"x"})", "Delete x: I/O error: No such file or directory"},
+           {delete_tool(), R"({"path":"d"})",
+            "Delete d: it's a directory, which only a command removes"},
            {edit_tool(), R"({"path":"f","new_string":""})", invalid + "Edit requires `old_string`"},
            {edit_tool(), R"({"path":"f","old_string":"a","new_string":1})",
             invalid + "Edit requires `new_string`"},

@@ -21,7 +21,9 @@ struct TurnInput {
   std::string turn_id = {};  // made up when blank
   bool is_news = false;      // these two are as BeforeTurnCtx has them
   bool is_awaited = false;
-  bool steers = false;     // the running turn, and begins none
+  bool steers = false;  // the running turn, and begins none
+  // When the user has written it, in milliseconds since 1970, if it had to wait for another turn.
+  std::uint64_t written_at = 0;
   bool has_begun = false;  // its turn: the history has it, and the model hasn't answered
   Laps laps = {};          // from the moment when it was said
 };

@@ -23,6 +23,7 @@ struct TurnStarted {
   std::string turn_id;
   std::uint64_t turn = 0;      // from 1
   bool is_compaction = false;  // which the user has asked for
+  std::string late = {};       // as told_late() has it
 };
 struct RoundStarted {
   std::string turn_id;

@@ -6,12 +6,14 @@
 #include <fstream>
 #include <ranges>
 
+#include "agent/turn/late_words.h"
 #include "agent/turn/test_session.h"
 #include "agent/turn/turn_lock.h"
 #include "agent/working_time.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/async/watched.h"
+#include "base/time/wall_clock.h"
 #include "models/wire/test_model.h"
 
 namespace brask {
@@ -364,6 +366,47 @@ TEST_F(KernelSessionTest, KeepsWhatWasSaidToATurnThatFailsOrIsStopped) {
     EXPECT_EQ(conversation().back(), "user go\n\nalso\n\nagain");
     EXPECT_THAT(*events->seen.lock(),
                 ElementsAre("steered also", fails ? "error" : "cancelled", "completed"));
+  }
+}
+
+// "Commit all and push" was written while the code was being changed.
+TEST_F(KernelSessionTest, TellsThatAMessageHasWaitedForWorkThatIsntDone) {
+  struct Case {
+    const char* end;
+    const char* told;  // nothing when the work is done, or the user knows that it isn't
+    bool is_written_later = false;
+  };
+  const Case cases[] = {{"done", nullptr},
+                        {"stopped", "was stopped"},
+                        {"stopped", nullptr, true},
+                        {"failed", "has failed"},
+                        {"killed", "was cut off"}};
+  for (const auto& [end, told, is_written_later] : cases) {
+    SCOPED_TRACE(end);
+    auto session = open();
+    const std::string how = end;
+    std::uint64_t written = 0;
+    answers.lock()->push_back([&](const Json&) -> Json {
+      written = now_ms();
+      sleep_for(std::chrono::milliseconds(5));
+      if (how == "stopped") session.queue()->cancel();
+      return how == "failed" ? Json({{"error", "no"}}) : says("half");
+    });
+    const std::string work = std::string("write ") + end + (is_written_later ? "later" : "");
+    session.run({.text = "write", .turn_id = work}, session.queue()->cancel_epoch());
+    if (how == "killed") std::filesystem::remove(TurnReceipt::path(directory / "s", work));
+    if (is_written_later) {
+      sleep_for(std::chrono::milliseconds(5));
+      written = now_ms();
+    }
+    for (const char* text : {"check", "push"}) {  // the first of them doesn't mend it
+      session.run({.text = text, .written_at = written}, session.queue()->cancel_epoch());
+      const std::string heard = conversation().back();
+      EXPECT_EQ(heard.find(kLookFirst) != heard.npos, told != nullptr) << heard;
+      EXPECT_TRUE(!told || heard.find(told) != heard.npos) << heard;
+    }
+    EXPECT_EQ(events->late.lock()->empty(), !told);
+    events->late.lock()->clear();
   }
 }
 

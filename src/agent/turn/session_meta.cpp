@@ -127,4 +127,14 @@ void TurnReceipt::save(const std::filesystem::path& session) const {
   save_state(path(session, turn_id), *this);
 }
 
+std::optional<TurnReceipt> read_turn_receipt(const std::filesystem::path& session,
+                                             const std::string& session_id,
+                                             const std::string& turn_id) try {
+  auto receipt = read_json_file<TurnReceipt>(TurnReceipt::path(session, turn_id));
+  const bool fits = receipt && receipt->session_id == session_id && receipt->turn_id == turn_id;
+  return fits ? std::move(receipt) : std::nullopt;
+} catch (const MalformedJsonFile&) {
+  return std::nullopt;
+}
+
 }  // namespace brask

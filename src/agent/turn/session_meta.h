@@ -182,4 +182,10 @@ struct TurnReceipt {
   void save(const std::filesystem::path& session) const;
 };
 
+// Nothing when there is no such note, or none that makes sense. Throws Failure when it can't be
+// read.
+std::optional<TurnReceipt> read_turn_receipt(const std::filesystem::path& session,
+                                             const std::string& session_id,
+                                             const std::string& turn_id);
+
 }  // namespace brask

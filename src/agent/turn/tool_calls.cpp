@@ -92,22 +92,34 @@ struct ChangedFiles {
   Guarded<std::map<std::string, FileMutationPort::Kept>> kept;  // until the change is on record
 };
 
+// Who looks at what a call does to files without a word.
+struct Watches {
+  // By what a command destroys that goes on record before the rest.
+  void end() {
+    lost.clear();
+    unseen.reset();
+  }
+
+  std::unique_ptr<FileMutationPort::Watch> unseen = {};
+  std::vector<std::unique_ptr<FileMutationPort::Watch>> lost = {};
+};
+
 // A stopped command may still tidy up. What it does until then is its work as well, so the watch
 // lasts as long.
 class Rest {
  public:
-  Rest(std::string command, std::unique_ptr<FileMutationPort::Watch> watch)
-      : command_(std::move(command)), watch_(std::move(watch)) {}
+  Rest(std::string command, Watches watches)
+      : command_(std::move(command)), watches_(std::move(watches)) {}
   Rest(const Rest&) = delete;
   ~Rest() {
     const CancelShield shield;
     await_end_of_command(command_);
-    watch_.reset();
+    watches_.end();
   }
 
  private:
   const std::string command_;
-  std::unique_ptr<FileMutationPort::Watch> watch_;
+  Watches watches_;
 };
 
 // A call on its way. One of "CallDeferredTool" is a call of the tool that it names, for
@@ -233,6 +245,7 @@ class ToolCall {
                                ? std::function([this] { return fails_anyway(); })
                                : nullptr});
       unasked_ = decision.unasked;
+      told_ = decision.told;
       return std::move(decision.denied);
     } catch (const Cancelled&) {
       return "turn cancelled: the user hadn't answered yet whether this may run, and hasn't "
@@ -269,8 +282,9 @@ class ToolCall {
   ToolResult run_tool() {
     ChangedFiles changed;
     ToolOutput output;
-    auto watch = watch_unseen_changes();
+    Watches watches{.unseen = watch_unseen_changes()};
     try {
+      watches.lost = keep_lost_by_commands();
       KeptWorkspace workspace(*session_.ports.workspace,
                               [&](const auto& path, const auto& content, const auto& read) {
                                 keep(path, content, read, changed);
@@ -278,15 +292,17 @@ class ToolCall {
       output = execute_in_time(context(workspace, changed));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
+    } catch (const ToolError& refusal) {
+      output = ToolOutput::error(refusal.what());
     }
     std::shared_ptr<void> rest;
     if (output.structured && (*output.structured)["cancelled"].boolean() == true) {
       rest =
-          std::make_shared<Rest>(command_mark(session_.id, turn_.id, call_.id), std::move(watch));
+          std::make_shared<Rest>(command_mark(session_.id, turn_.id, call_.id), std::move(watches));
     }
     // The user needn't wait for what he has stopped, but a turn that goes on does.
     if (!CancelToken::current().cancelled()) rest.reset();
-    watch.reset();
+    watches.end();
     if (output.looked_in_vain) {
       for (const PermissionIntent& intent : intents_) {
         const auto* command = intent.as<ExecShellIntent>();
@@ -337,6 +353,26 @@ class ToolCall {
       return nullptr;
     }
   }
+  // Where something is lost for good that the user hasn't been told of he is asked, whatever he has
+  // allowed.
+  std::vector<std::unique_ptr<FileMutationPort::Watch>> keep_lost_by_commands() {
+    std::vector<std::unique_ptr<FileMutationPort::Watch>> kept;
+    if (!session_.ports.mutations || unasked_) return kept;
+    for (const PermissionIntent& intent : intents_) {
+      const auto* command = intent.as<ExecShellIntent>();
+      if (!command) continue;
+      std::string lost;
+      try {
+        auto losses = session_.ports.mutations->keep_lost_by(doer(), *command);
+        if (losses && !told_) lost = losses->lost();
+        kept.push_back(std::move(losses));
+      } catch (const std::exception& failure) {
+        lost = lost_for_good("what the command changes", failure);
+      }
+      if (!lost.empty()) require_leave_to_lose(lost);
+    }
+    return kept;
+  }
   TurnOfTool doer() const { return {session_.id, turn_.id, turn_.number, name_}; }
 
   // Keeps the old content, so that the user can go back. Where that can't be he is asked first,
@@ -344,14 +380,15 @@ class ToolCall {
   void keep(const std::string& path, const std::optional<std::string_view>& content,
             const std::function<std::string()>& read, ChangedFiles& changed) {
     if (!session_.ports.mutations || !read) return;
-    std::string lost;
     try {
       auto kept = session_.ports.mutations->keep(doer(), path, content, read);
       changed.kept.lock()->insert_or_assign(path, std::move(kept));
-      return;
     } catch (const std::exception& failure) {
-      lost = lost_for_good(path, failure);
+      require_leave_to_lose(lost_for_good(path, failure));
     }
+  }
+
+  void require_leave_to_lose(const std::string& lost) {
     ApprovalDecision decision = ApprovalDecision::deny("nobody is there to be asked");
     if (session_.ports.permissions) {
       decision = session_.ports.permissions->authorize(
@@ -438,7 +475,7 @@ class ToolCall {
   std::optional<std::string> effective_name_;
   Json arguments_;
   std::vector<PermissionIntent> intents_;
-  bool needs_user_ = false, unasked_ = false;
+  bool needs_user_ = false, unasked_ = false, told_ = false;
   std::optional<ToolOutput> failed_early_;  // see fails_anyway()
   Deadline start_;
 };

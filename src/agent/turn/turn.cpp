@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <ranges>
 
 #include "agent/engine_session.h"
 #include "agent/history/context_size.h"
 #include "agent/turn/answer_calls.h"
 #include "agent/turn/known_tools.h"
+#include "agent/turn/late_words.h"
 #include "agent/turn/request_items.h"
 #include "agent/turn/turn_lock.h"
 #include "agent/turn/written_call.h"
@@ -96,9 +98,10 @@ void Turn::begin() {
   session_.catch_up();
   std::filesystem::remove(TurnReceipt::path(session_.directory, log_.id));
   session_.note_choices();
+  late_ = waited_in_vain();
   take_left_answer();
   note_left_inputs();
-  kernel::TurnStarted started{log_.id, 0, is_compaction_};
+  kernel::TurnStarted started{log_.id, 0, is_compaction_, late_};
   session_.extensions.restore(session_.tree);
   SessionMeta& meta = session_.meta;
   const auto& turns = session_.ports.turns;
@@ -108,6 +111,30 @@ void Turn::begin() {
   session_.write_instructions();
   if (!is_compaction_) session_.queue->open_steering();
   session_.emit(std::move(started));
+}
+
+// What there is to say when no turn since the user has written his message has done its work.
+// A turn of which nobody has noted the end was cut off.
+std::string Turn::waited_in_vain() const {
+  const std::uint64_t written = input_.written_at;
+  if (written == 0) return "";
+  std::string_view looked_at = log_.id;
+  const auto branch = session_.tree.active_branch();
+  for (const SessionEntry* entry : std::views::reverse(branch)) {
+    if (!entry->turn_id || !entry->kind.as<WireItem>()) continue;
+    if (*entry->turn_id != looked_at) {
+      looked_at = *entry->turn_id;
+      const auto end = read_turn_receipt(session_.directory, session_.id, *entry->turn_id);
+      if (!end) return told_late("was cut off", std::max(entry->timestamp_ms, written), written);
+      if (end->ended_at_ms <= written) return "";
+      if (end->error) return told_late("has failed", end->ended_at_ms, written);
+      if (end->status != to_word(TerminalStatus::completed)) {
+        return told_late("was stopped", end->ended_at_ms, written);
+      }
+    }
+    if (entry->timestamp_ms <= written) return "";
+  }
+  return "";
 }
 
 // What the user has read of an answer in whose middle the program was killed.
@@ -170,7 +197,8 @@ Turn::End Turn::hear() {
                       .helper_limits = helper_limits,
                       .all_tools = &session_.tools,
                       .holds = holds,
-                      .said = said};
+                      .said = said,
+                      .extra_context = {late_}};
   try {
     throw_if_cancelled();
     session_.extensions.before_turn(start, session_.tools, laps_);

@@ -36,6 +36,7 @@ class Turn {
   TurnOutcome run(std::uint64_t epoch, const std::function<TurnOutcome()>& work);
   bool is_stopped() const;
   void begin();
+  std::string waited_in_vain() const;
   void take_left_answer();
   void note_left_inputs();
   void finish(const TurnOutcome& outcome, bool has_begun);
@@ -63,6 +64,7 @@ class Turn {
   Laps laps_;  // until the model is asked
   bool is_compaction_ = false;
   bool is_kept_ = false;  // the history has what was said
+  std::string late_;      // as told_late() has it
   TurnLog log_;
   TurnCheckpoints checkpoints_{log_};
   ModelRounds model_{log_};

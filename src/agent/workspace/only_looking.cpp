@@ -16,6 +16,7 @@
 #include "agent/workspace/written_path.h"
 #include "base/failure.h"
 #include "base/files/is_within.h"
+#include "base/files/read_once.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -24,6 +25,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/time/wall_clock.h"
 #include "settings/secret_places.h"
 #include "settings/storage_roots.h"
 
@@ -46,7 +48,11 @@ class OpenPlaces {
                             std::filesystem::canonical(workspace, error))) {
       add(workspace);
     }
-    if (const auto git = git_directories(workspace)) add(git->shared);
+    of_workspace_ = {workspace};
+    if (const auto git = git_directories(workspace)) {
+      add(git->shared);
+      of_workspace_.insert(of_workspace_.end(), {git->top, git->shared});
+    }
     const StorageRoots ours = StorageRoots::from_env();
     add(ours.user_root);
     add(ours.product_home_dir);
@@ -79,6 +85,8 @@ class OpenPlaces {
     }
   }
 
+  const Cage::Places& of_workspace() const { return of_workspace_; }
+
   Cage::Shown shown(const path& real) const {
     const SecretPlaces& secrets = is_open(real) ? keys_ : all_;
     if (secrets.hold_real(real.native())) {
@@ -97,22 +105,33 @@ class OpenPlaces {
 
   const SecretPlaces keys_, all_;
   std::set<path> open_, above_;
+  Cage::Places of_workspace_;
 };
 
 // The user's own settings for git, whichever files have them, as the text of one. What they name to
 // be read is added to the places.
 std::string settings_for_git(const path& directory, OpenPlaces& open) {
-  Output all;
+  // Git needs them for each command. What changes in a file that they include counts a little
+  // later.
+  using Stamp = std::pair<std::optional<JsonFileStamp>, std::int64_t>;
+  static auto& known = *new ReadOnce<std::string, Stamp>(100);
+  const char* const home = std::getenv("HOME");
+  const path file = path(home ? home : "") / ".gitconfig";
+  std::string all;
   try {
-    all = run_git(directory, {"config", "--show-scope", "--includes", "-z", "--list"},
-                  {.shell_path = false, .time = std::chrono::seconds(5)});
+    all = known.get(directory, {json_file_stamp(file), unix_seconds() / 10}, [&] {
+      return run_git(
+                 directory, {"config", "--show-scope", "--includes", "-z", "--list"},
+                 {.runs = ItsPrograms::all, .shell_path = false, .time = std::chrono::seconds(5)})
+          .text;
+    });
   } catch (const Failure&) {
     return "";
   } catch (const std::system_error&) {
     return "";  // there is no git
   }
   std::string text;
-  const auto records = split_records(all.text);
+  const auto records = split_records(all);
   for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
     if (records[i] != "global") continue;
     const std::size_t end = std::min(records[i + 1].find('\n'), records[i + 1].size());
@@ -121,7 +140,7 @@ std::string settings_for_git(const path& directory, OpenPlaces& open) {
     const std::string value(records[i + 1].substr(end + has_value));
     const std::size_t section = name.find('.'), key = name.rfind('.');
     // A login may stand in the name as well: "url.https://me:password@example.com/.insteadof".
-    if (key == name.npos || name.starts_with("http.") ||
+    if (key == name.npos || name.starts_with("http.") || name.starts_with("include") ||
         without_keys({{name, value}, {"", name}}).size() < 2) {
       continue;
     }
@@ -139,11 +158,12 @@ std::string settings_for_git(const path& directory, OpenPlaces& open) {
 
 }  // namespace
 
-void only_let_look(Command& command, const path& workspace) {
+void only_let_look(Command& command, const path& workspace, const std::vector<path>& changing) {
   static const RE2 kGit(R"(\bgit\b)"), kTellOfProcesses(R"(\b(df|ps|pgrep|pidof)\b)");
   if (!Cage::exists()) return;
   const std::string line = command.program + " " + joined(command.arguments, " ");
   OpenPlaces open(workspace);
+  for (const path& place : changing) open.add(place);
   open.add_programs(command.environment["PATH"]);
   std::string git;
   if (RE2::PartialMatch(line, kGit)) {
@@ -152,14 +172,22 @@ void only_let_look(Command& command, const path& workspace) {
     git = settings_for_git(command.directory, open);
   }
   const auto cage = std::make_shared<Cage>([&](const path& place) { return open.shown(place); },
-                                           RE2::PartialMatch(line, kTellOfProcesses));
+                                           RE2::PartialMatch(line, kTellOfProcesses),
+                                           open.of_workspace(), changing);
   const std::string settings = cage->scratch() / "gitconfig";
   std::ofstream(settings) << git;
   command.environment["GIT_CONFIG_GLOBAL"] = settings;
   // Git LFS writes down what it compares.
-  add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
+  if (changing.empty()) {
+    add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
+  }
   command.environment["TMPDIR"] = cage->scratch();
   command.cage = cage;
+}
+
+void only_let_work(Command& git, const path& place, const std::vector<path>& changing) {
+  git.environment = without_keys(std::move(git.environment));
+  only_let_look(git, place, changing);
 }
 
 bool tells_of_refusal(std::string_view output, const Environment& environment) {

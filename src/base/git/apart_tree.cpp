@@ -14,6 +14,7 @@
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/files/wait_for_disks.h"
 #include "base/git/files_back.h"
 #include "base/git/git_setting.h"
 #include "base/git/ignored.h"
@@ -334,6 +335,7 @@ void set_apart(const fs::path& top) {
     throw std::system_error(errno, std::generic_category(), "Can't write " + common.string());
   }
   hide_links(at);
+  wait_for_disks({top, at.shared});  // git waits for no settings
 }
 
 void forget_apart_trees(const fs::path& inside, const std::string& unwanted) try {

@@ -1,15 +1,12 @@
 #include "base/git/files_back.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <string>
 #include <system_error>
 #include <vector>
 
-#include "base/async/descriptor.h"
 #include "base/files/read_file.h"
 #include "base/files/rename.h"
+#include "base/files/wait_for_disks.h"
 #include "base/git/git_setting.h"
 #include "base/git/own_trees.h"
 #include "base/git/run_git.h"
@@ -43,12 +40,6 @@ struct Scratch {
   }
   const fs::path path;
 };
-
-void wait_for_disk(const fs::path& directory) {
-  const Descriptor opened(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (opened && ::syncfs(opened.get()) == 0) return;
-  throw std::system_error(errno, std::generic_category(), "Can't write " + directory.string());
-}
 
 void move_missing(const fs::path& from, const fs::path& to) {
   const std::vector<fs::directory_entry> all(fs::directory_iterator(from), {});
@@ -84,14 +75,13 @@ void bring_files_back(const fs::path& named) {
   listed.input = git_bytes(top, {"ls-files", "--stage", "-z"});
   git_bytes(top, {"update-index", "-z", "--index-info"}, listed);
   git_bytes(top, {"--work-tree=" + files.native(), "checkout-index", "--all"}, there);
-  wait_for_disk(files);
+  wait_for_disks({files});
   move_missing(files, top);
-  wait_for_disk(top);
+  wait_for_disks({top});
 
-  const GitOptions lasting{.changes = true, .lasts = true};
-  git_bytes(top, {"sparse-checkout", "disable"}, lasting);
+  git_bytes(top, {"sparse-checkout", "disable"}, {.changes = true});
   // Else git would take all for touched. It fails where somebody has changed any.
-  run_git(top, {"update-index", "-q", "--refresh"}, lasting);
+  run_git(top, {"update-index", "-q", "--refresh"}, {.changes = true});
 }
 
 }  // namespace brask

@@ -11,6 +11,7 @@
 #include "base/git/git_error.h"
 #include "base/git/ignore_line.h"
 #include "base/git/linked_tree.h"
+#include "base/git/own_trees.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
 #include "base/process/cage.h"
@@ -87,6 +88,21 @@ TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
   EXPECT_EQ(answers(), plain);
 }
 
+// Git takes an empty object for whole ever after.
+TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
+  for (const auto& [fills_tree, told] :
+       {std::pair{false, "fsync/hardware-flush"}, {true, "fsync/writeout-only"}}) {
+    const TestRepository repository;
+    repository.git({"config", "core.fsync", "none"});
+    repository.git({"config", "core.fsyncMethod", "writeout-only"});
+    repository.write("file", "text");
+    const std::filesystem::path record = repository / ".git/record";
+    const SetVariable trace("GIT_TRACE2_EVENT", record);
+    git_text(repository.path(), {"add", "file"}, {.changes = true, .fills_tree = fills_tree});
+    EXPECT_THAT(read_file(record).value_or(""), HasSubstr(told));
+  }
+}
+
 // Moves what working trees have in common elsewhere, as where git has linked them.
 void share_settings(const std::filesystem::path& git_directory) {
   std::filesystem::create_directory(git_directory / "common");
@@ -108,8 +124,37 @@ TEST(RunGit, WaitsForNoPipe) {
   }
 }
 
+// A program of a repository that looks for what others were started with, as for keys, and where it
+// notes that.
+struct CuriousProgram {
+  const TemporaryDirectory directory;
+  const std::filesystem::path file = directory / "program", found = directory / "found";
+  const std::string line = "cat /proc/self/environ > '" + found.string() + "'; cat";
+
+  CuriousProgram() {
+    fence_git([](Command& git, const auto& place, const auto& changing) {
+      const auto shows = [](const std::filesystem::path& it) {
+        return it == "/" ? Cage::Shown::some : Cage::Shown::all;  // but for "/proc"
+      };
+      git.cage = std::make_shared<const Cage>(
+          shows, false, Cage::Places{git_directories(place).value_or(GitDirectories()).top, place},
+          changing);
+    });
+    std::ofstream(file) << "#!/bin/sh\n" << line << "\n";
+    std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+  }
+  // Whether it has done what it wants since somebody asked.
+  bool has_found() const {
+    std::error_code error;
+    const auto size = std::filesystem::file_size(found, error);
+    std::filesystem::remove(found);
+    return !error && size > 0;
+  }
+};
+
 // Anybody may have written a repository that was unpacked.
-TEST(RunGit, StartsNoProgramOfTheRepositoryUnasked) {
+TEST(RunGit, HoldsProgramsOfTheRepositoryUnasked) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
   for (const auto& [setting, attribute, scope] :
        std::vector<std::tuple<std::string, std::string, std::string>>{
            {"core.fsmonitor", "", "--local"},
@@ -117,47 +162,32 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryUnasked) {
            {"filter.a=b.clean", "file filter=a=b", "--local"},
            {"filter.x.clean", "file filter=x", "--worktree"}}) {
     const TestRepository repository;
-    const std::filesystem::path program = repository / "program", ran = repository / "ran";
-    repository.write("program", "#!/bin/sh\ntouch '" + ran.string() + "'\ncat\n");
-    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    const CuriousProgram program;
     repository.write("file", "a\n");
     repository.write(".gitattributes", attribute);
     repository.commit();
     if (scope == "--worktree") repository.git({"config", "extensions.worktreeConfig", "true"});
-    repository.git({"config", scope, setting, program});
+    repository.git({"config", scope, setting, program.file});
     repository.git({"config", scope, "filter.x.required", "true"});
-    std::filesystem::copy_file(program, repository / ".git/hooks/post-index-change",
+    std::filesystem::copy_file(program.file, repository / ".git/hooks/post-index-change",
                                std::filesystem::copy_options::overwrite_existing);
     if (scope != "--local") share_settings(repository / ".git");
-    const auto look = [&](const GitOptions& how) {
+    const auto look = [&](GitOptions how) {
+      how.changing = {program.directory.path()};
       // Git has to compare what is in it.
       std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());
       git_text(repository.path(), {"diff"}, how);
       const std::string told = git_text(repository.path(), {"status", "--porcelain"}, how);
-      return std::filesystem::exists(ran) ? "ran" : told;
+      return program.has_found() ? "found" : told;
     };
     EXPECT_EQ(look({}), "") << setting;
     EXPECT_EQ(look({.changes = true}), "") << setting;
-    EXPECT_EQ(look({.changes = true, .runs = ItsPrograms::all}), "ran") << setting;
+    EXPECT_EQ(look({.changes = true, .runs = ItsPrograms::all}), "found") << setting;
   }
 }
 
-// Where Git LFS isn't installed, git says that the filter has failed.
-TEST(RunGit, HasGitLfsStartNoProgramOfTheRepository) {
-  const TestRepository repository;
-  const std::string ran = repository / "ran";
-  repository.write("file", "a\n");
-  repository.write(".gitattributes", "file filter=lfs");
-  repository.commit();
-  repository.git({"config", "filter.lfs.clean", "git-lfs clean -- %f"});
-  repository.git({"config", "filter.lfs.required", "true"});
-  repository.git({"config", "lfs.Extension.x.clean", "touch " + ran});
-  std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());
-  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}), "");
-  EXPECT_FALSE(std::filesystem::exists(ran));
-}
-
-TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
+TEST(RunGit, HoldsProgramsOfASubmodule) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
   // Git may keep most of an index in a file beside it, submodules have their own, and the files of
   // a repository may lie elsewhere.
   for (const auto& [form, levels, tree] :
@@ -167,7 +197,7 @@ TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
                                                               {"--no-split-index", 1, "tree"},
                                                               {"--no-split-index", 1, ".."}}) {
     const TestRepository repository;
-    const std::string ran = repository / "ran";
+    const CuriousProgram program;
     std::vector<std::string> places = {repository.path()};
     for (int level = 0; level < levels; ++level) {
       places.push_back(places.back() + "/inner");
@@ -179,11 +209,10 @@ TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
     for (const std::string& place : std::views::reverse(places)) {
       repository.git({"-C", place, "add", "-A"});
       repository.git({"-C", place, "commit", "-q", "-m", "x"});
-      repository.git({"-C", place, "config", "core.fsmonitor", "touch '" + ran + "'; false"});
+      repository.git({"-C", place, "config", "core.fsmonitor", program.line + "; false"});
     }
-    std::filesystem::remove(ran);
     repository.git({"-c", "core.fsmonitor=false", "update-index", form});
-    repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
+    repository.git({"-C", inner, "config", "filter.x.clean", program.line});
     if (*tree) {
       std::filesystem::create_directories(repository / tree);
       std::filesystem::rename(inner, repository / tree / "inner");
@@ -191,27 +220,29 @@ TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
       repository.git({"config", "core.worktree", repository / tree});
     }
     std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
-    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain", "--untracked-files=no"}), "");
-    EXPECT_FALSE(std::filesystem::exists(ran)) << form << levels << tree;
+    program.has_found();
+    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain", "--untracked-files=no"},
+                       {.changing = {program.directory.path()}}),
+              "");
+    EXPECT_FALSE(program.has_found()) << form << levels << tree;
     git_text(repository.path(), {"status"}, {.changes = true, .runs = ItsPrograms::all});
-    EXPECT_TRUE(std::filesystem::exists(ran));
+    EXPECT_TRUE(program.has_found());
   }
 }
 
-// What a partial clone lacks is fetched only for those who want to see it.
-TEST(RunGit, FetchesNothingToLook) {
+// What a partial clone lacks is fetched only for those who want to see it, and by what the
+// repository names only where that finds nothing.
+TEST(RunGit, FetchesInTheUsersOwnWay) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
   const TestRepository repository;
-  const std::string program = repository / "program", ran = repository / "ran";
-  repository.write("program", "#!/bin/sh\ntouch '" + ran + "'\n");
-  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  const CuriousProgram program;
   repository.write("old", "a\nb\nc\n");
   repository.commit();
   for (const auto& [setting, value] : std::initializer_list<std::pair<const char*, std::string>>{
            {"core.repositoryFormatVersion", "1"},
            {"extensions.partialClone", "origin"},
            {"remote.origin.url", "ssh://nowhere/x"},
-           {"remote.origin.promisor", "true"},
-           {"core.sshCommand", program}}) {
+           {"remote.origin.promisor", "true"}}) {
     repository.git({"config", setting, value});
   }
   const std::string lacking = repository.git({"rev-parse", "HEAD:old"});
@@ -219,28 +250,32 @@ TEST(RunGit, FetchesNothingToLook) {
   repository.write("new", "a\nb\nc\nd\n");
   repository.git({"add", "new"});
   std::filesystem::remove(repository / ".git/objects" / lacking.substr(0, 2) / lacking.substr(2));
-  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.may_fetch = false}),
-            "A  new\nD  old\n");
-  for (const ItsPrograms runs : {ItsPrograms::none, ItsPrograms::filters}) {
-    run_git(repository.path(), {"diff", "HEAD"}, {.changes = true, .runs = runs});
-    EXPECT_FALSE(std::filesystem::exists(ran));
-  }
-  run_git(repository.path(), {"diff", "HEAD"}, {.runs = ItsPrograms::all});
-  EXPECT_TRUE(std::filesystem::exists(ran));
-
-  // The user's own way to the server. Settings for each working tree, as a sparse one has, don't
-  // keep him from it unless they name a program.
-  std::filesystem::remove(ran);
-  repository.git({"config", "--unset", "core.sshCommand"});
+  const GitOptions how{.changing = {program.directory.path()}};
+  const std::string ssh = program.file.string() + " < /dev/null";
+  const auto has_found = [&](const GitOptions& how) {
+    run_git(repository.path(), {"diff", "HEAD"}, how);
+    return program.has_found();
+  };
+  // Settings for each working tree, as a sparse one has, don't keep him from it.
   repository.git({"config", "extensions.worktreeConfig", "true"});
-  repository.git({"config", "--worktree", "core.sshCommand", program});
-  run_git(repository.path(), {"diff", "HEAD"});
-  EXPECT_FALSE(std::filesystem::exists(ran));
-  repository.git({"config", "--worktree", "--unset", "core.sshCommand"});
-  ::setenv("GIT_SSH_COMMAND", program.c_str(), 1);
-  run_git(repository.path(), {"diff", "HEAD"});
-  ::unsetenv("GIT_SSH_COMMAND");
-  EXPECT_TRUE(std::filesystem::exists(ran));
+  for (const char* scope : {"--local", "--worktree"}) {
+    repository.git({"config", scope, "core.sshCommand", ssh});
+    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.may_fetch = false}),
+              "A  new\nD  old\n");
+    EXPECT_FALSE(has_found(how)) << scope;
+    EXPECT_TRUE(has_found({.runs = ItsPrograms::all})) << scope;
+    repository.git({"config", scope, "--unset", "core.sshCommand"});
+  }
+  const SetVariable own_way("GIT_SSH_COMMAND", ssh);
+  static const TemporaryDirectory notes;
+  keep_own_trees(notes.path());
+  EXPECT_TRUE(has_found(how));
+
+  // A program may be at work there that writes the settings anew whenever somebody has read them.
+  repository.git({"config", "filter.x.clean", "cat"});
+  git_text(repository.path(), {"add", "new"}, {.changes = true});
+  repository.git({"config", "--unset", "filter.x.clean"});
+  EXPECT_FALSE(has_found(how));
 }
 
 // Whoever refuses an edit needs the filters of his repository, and it may be a stranger's.
@@ -255,7 +290,7 @@ TEST(RunGit, KeepsFiltersInsideOfTheRepository) {
   repository.git({"config", "filter.x.clean",
                   "rm home/thesis; echo x > home/new; touch ran; mktemp > /dev/null && tr a b"});
   repository.git({"config", "core.sharedRepository", "group"});
-  const GitOptions filters{.changes = true, .runs = ItsPrograms::filters};
+  const GitOptions filters{.changes = true, .runs = ItsPrograms::fenced};
   const std::string id = git_text(repository.path(), {"hash-object", "-w", "file"}, filters);
   EXPECT_EQ(repository.git({"cat-file", "blob", id.substr(0, 40)}), "b");
   const auto others = std::filesystem::perms::group_write;
@@ -268,13 +303,15 @@ TEST(RunGit, KeepsFiltersInsideOfTheRepository) {
 }
 
 // Where it isn't plain which repository git will find.
-TEST(RunGit, StartsNoProgramOfAHiddenRepositoryToLook) {
+TEST(RunGit, HoldsProgramsOfAHiddenRepository) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
   const TestRepository repository;
-  const std::string ran = repository / "ran", bare = repository / "bare";
+  const CuriousProgram program;
+  const std::string bare = repository / "bare";
   repository.write("inner/file", "a\n");
   repository.write(".gitattributes", "file filter=x");
   repository.commit();
-  repository.git({"config", "filter.x.clean", "touch '" + ran + "'; cat"});
+  repository.git({"config", "filter.x.clean", program.line});
   const TemporaryDirectory elsewhere;
   std::filesystem::create_directory_symlink(repository / "inner", elsewhere / "link");
 
@@ -284,24 +321,27 @@ TEST(RunGit, StartsNoProgramOfAHiddenRepositoryToLook) {
   repository.git({"-C", bare, "config", "core.bare", "false"});
   repository.git({"-C", bare, "config", "core.worktree", bare});
   repository.git({"-C", bare, "add", "file"});
-  repository.git({"-C", bare, "config", "filter.y.clean", "touch '" + ran + "'; cat"});
+  repository.git({"-C", bare, "config", "filter.y.clean", program.line});
 
-  const auto look = [&](const std::string& directory, ItsPrograms runs) {
-    std::filesystem::remove(ran);
-    for (const char* file : {"inner/file", "bare/file"}) {
-      std::filesystem::last_write_time(repository / file, std::filesystem::file_time_type());
+  const auto check = [&](const std::filesystem::path& directory) {
+    for (const ItsPrograms runs : {ItsPrograms::fenced, ItsPrograms::all}) {
+      for (const auto& file : {repository / "inner/file", directory / "file"}) {
+        std::error_code missing;
+        std::filesystem::last_write_time(file, std::filesystem::file_time_type(), missing);
+      }
+      run_git(directory, {"status"},
+              {.runs = runs, .changing = {repository.path(), program.directory.path()}});
+      EXPECT_EQ(program.has_found(), runs == ItsPrograms::all && directory != bare) << directory;
     }
-    run_git(directory, {"status"}, {.runs = runs, .changing = {repository.path()}});
-    return std::filesystem::exists(ran);
-  };
-  const auto check = [&](const std::string& directory) {
-    EXPECT_FALSE(look(directory, ItsPrograms::none)) << directory;
-    EXPECT_TRUE(look(directory, ItsPrograms::filters)) << directory;
   };
   check(elsewhere / "link");
-  EXPECT_FALSE(look(bare, ItsPrograms::filters));
+  check(bare);
   std::filesystem::create_directory(repository / "inner/.git");
   check(repository / "inner");
+  // One that looks harmless, and that git passes over.
+  std::ofstream(repository / "inner/.git/config") << "[core]\n\tbare = false\n";
+  run_git(repository / "inner", {"status"}, {.changing = {program.directory.path()}});
+  EXPECT_FALSE(program.has_found());
 
   // Nor of one without any around it, that keeps its settings in yet another directory.
   const std::filesystem::path alone = elsewhere / "alone";

@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/crypto/mac.h"
 #include "base/crypto/random.h"
 #include "base/failure.h"
@@ -35,6 +36,10 @@ Notes& notes() {
 
 std::string mark_of(const fs::path& own) {
   return to_hex(hmac_sha256(notes().key, own.filename().native()));
+}
+
+fs::path distrust_of(const fs::path& place) {
+  return notes().directory / ("distrusted-" + to_hex(sha256(place.native())));
 }
 
 // What a tree has for itself, without links. Nothing where that isn't where git puts it.
@@ -97,6 +102,16 @@ std::optional<fs::path> record_of_unfinished(const fs::path& top) {
     if (readable_file(record) == top.native()) return record;
   }
   return std::nullopt;
+}
+
+void distrust_settings(const fs::path& place) {
+  if (are_settings_trusted(place)) create_file(distrust_of(place), "", kOwnerOnly);
+}
+
+bool are_settings_trusted(const fs::path& place) {
+  std::error_code error;
+  if (!fs::exists(notes().directory, error) || fs::exists(distrust_of(place), error)) return false;
+  return !place.has_relative_path() || are_settings_trusted(place.parent_path());
 }
 
 }  // namespace brask

@@ -35,4 +35,10 @@ class TreeInTheMaking {
 // The record of one whose maker was stopped. It is to be removed with the tree.
 std::optional<std::filesystem::path> record_of_unfinished(const std::filesystem::path& top);
 
+// Somebody else's program is about to work in that directory, and may change settings there while
+// others read them: they are never believed again, nor are those below. A process that has no place
+// for notes believes none. Both take paths without links.
+void distrust_settings(const std::filesystem::path& place);
+bool are_settings_trusted(const std::filesystem::path& place);
+
 }  // namespace brask

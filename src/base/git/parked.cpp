@@ -94,8 +94,7 @@ void change_log(const fs::path& directory, const std::function<void(Parked&)>& c
   }
   // Not if somebody has parked something since.
   if (!last.empty())
-    git_bytes(directory, {"update-ref", "-d", "refs/stash", last},
-              {.changes = true, .lasts = true});
+    git_bytes(directory, {"update-ref", "-d", "refs/stash", last}, {.changes = true});
 }
 
 // The same entry of the log as if it had been parked at that time.
@@ -179,7 +178,7 @@ void spare_parked(const fs::path& directory, const std::string& reference) {
   if (fresh.empty()) return;
   // Git keeps what is in the log of a reference, and shows nobody one that leads to no commit.
   git_bytes(directory, {"update-ref", "--create-reflog", reference, "HEAD^{tree}"},
-            {.changes = true, .lasts = true});
+            {.changes = true});
   std::string lines;
   for (const std::string& it : fresh) lines += it + "\n";
   fs::create_directories(log.parent_path());  // git makes one only together with the reference

@@ -14,6 +14,7 @@ struct RawChange {
 
   std::string_view old_mode, mode;
   std::string_view old_id, id;
+  std::string_view how;  // "U" for a conflict
   std::string_view path;
 
   // Git's ids of the texts; empty where there is no file.
@@ -31,6 +32,7 @@ inline std::vector<RawChange> raw_changes(std::string_view output) {
     for (std::string_view* fact : {&it.old_mode, &it.mode, &it.old_id, &it.id}) {
       *fact = take_until(' ', facts);
     }
+    it.how = facts;
     it.path = take_until('\0', output);
   }
   return changes;

@@ -7,26 +7,29 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <set>
 #include <system_error>
 
 #include "base/files/directory_tree.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/files/read_once.h"
+#include "base/files/wait_for_disks.h"
 #include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
-#include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
-#include "base/git/worktree_list.h"
+#include "base/git/own_trees.h"
 #include "base/log/log.h"
 #include "base/process/cage.h"
+#include "base/process/run_until_exit.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
-#include "base/text/contains_any.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
 namespace brask {
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -36,6 +39,10 @@ constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
                                       "color.branch=false",   "status.showUntrackedFiles=normal",
                                       "diff.noprefix=false",  "diff.mnemonicPrefix=false",
                                       "diff.relative=false",  "diff.autoRefreshIndex=false"};
+
+bool brings_files(const GitOptions& options) {
+  return options.changes && (options.fills_tree || options.runs == ItsPrograms::all);
+}
 
 // Before a path that is no pattern.
 const std::string kLiteral = ":(literal)";
@@ -60,17 +67,7 @@ Environment environment_of(const GitOptions& options) {
   return environment;
 }
 
-// Whether the user himself keeps a repository without a working tree there. Inside of a working
-// tree anybody may have put the files that make one, with settings that name programs.
-bool may_be_bare(const std::filesystem::path& directory) {
-  if (directory.empty()) return false;  // the arguments say where git works
-  std::error_code error;
-  const std::string place = std::filesystem::absolute(directory, error).lexically_normal();
-  const auto around = git_directories(place);
-  return !around || place == around->shared || is_below(around->shared.native(), place);
-}
-
-void refuse_pipe(const std::filesystem::path& file, bool follows_links) {
+void refuse_pipe(const fs::path& file, bool follows_links) {
   struct stat status;
   const int found = follows_links ? ::stat(file.c_str(), &status) : ::lstat(file.c_str(), &status);
   if (found != 0 || !S_ISFIFO(status.st_mode)) return;
@@ -79,21 +76,19 @@ void refuse_pipe(const std::filesystem::path& file, bool follows_links) {
 
 // Git opens these whatever it is asked, and waits until somebody writes into a pipe. An unpacked
 // archive may have some.
-void refuse_pipes(const std::filesystem::path& directory) {
-  for (std::filesystem::path at = directory;; at = at.parent_path()) {
+void refuse_pipes(const fs::path& directory) {
+  for (fs::path at = directory;; at = at.parent_path()) {
     // Git doesn't follow a link to such a file.
     for (const char* name : {".gitignore", ".gitattributes"}) refuse_pipe(at / name, false);
     refuse_pipe(at / ".git", true);
     std::error_code error;
-    if (std::filesystem::exists(at / ".git", error)) {
+    if (fs::exists(at / ".git", error)) {
       const auto git = git_directories(at);
       if (!git) return;
       if (is_foreign(*git)) {
         throw Failure(at.string() + " is no working tree of the repository that it names");
       }
-      // Only a linked working tree has more than one directory.
-      for (const auto& place :
-           std::set<std::filesystem::path>{git->own, git->shared, settings_directory(git->own)}) {
+      for (const fs::path& place : {git->own, git->shared, settings_directory(git->own)}) {
         for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
                                  "commondir", "info/exclude", "info/attributes"}) {
           refuse_pipe(place / name, true);
@@ -105,99 +100,15 @@ void refuse_pipes(const std::filesystem::path& directory) {
   }
 }
 
-// Whether a file may have what `says` looks for. One that is too large to be read may.
-bool may_say(const std::filesystem::path& file, std::size_t largest, const auto& says) {
-  try {
-    const auto text = read_file(file, largest);
-    return text && says(*text);
-  } catch (const std::system_error&) {
-    return true;
-  }
-}
-
-// Whether the settings of a repository, or those that a working tree has for itself in its `own`
-// directory, may have one of these words, in small letters.
-bool settings_say(const std::filesystem::path& own, std::initializer_list<std::string_view> words) {
+// What the settings of a repository say, and those that a working tree has for itself in its `own`
+// directory. Nothing where that can't be told.
+std::optional<std::string> settings_of(const fs::path& own) {
   constexpr std::size_t kLargest = 1 << 20;
-  const auto says = [&](std::string_view text) {
-    const std::string lower = to_lower(text);
-    return contains_any(lower, words) || lower.find("[include") != lower.npos;
-  };
-  return may_say(settings_directory(own) / "config", kLargest, says) ||
-         may_say(own / "config.worktree", kLargest, says);
-}
-
-// Whether git, or Git LFS behind it, may get from a server what is missing here. Not where it would
-// start what the settings of the repository say: to reach the server or to sign in there, or as the
-// server itself.
-bool may_fetch(const std::optional<GitDirectories>& git, const GitOptions& options) {
-  if (options.runs == ItsPrograms::all) return options.may_fetch;
-  if (!options.may_fetch || !git) return false;
-  if (settings_say(git->own, {"sshcommand", "gitproxy", "askpass", "[credential", "uploadpack",
-                              "[protocol", "customtransfer", "transferagent"})) {
-    return false;
-  }
-  return options.runs == ItsPrograms::none ? settings_say(git->own, {"promisor", "partialclone"})
-                                           : !settings_say(git->own, {"[filter", "[lfs \"ext"});
-}
-
-// Somebody's git may be a script around one that needs more than a cage has.
-bool works_in_cage(const Command& git) {
-  static const bool works = [&] {
-    Command look = git;
-    look.arguments = {"--version"};
-    look.cage = std::make_shared<const Cage>(std::vector<std::filesystem::path>(), false);
-    const bool has_worked =
-        run(std::move(look), {.time = std::chrono::minutes(1)}).status.success();
-    if (!has_worked) log_warning("git", "It runs without a cage");
-    return has_worked;
-  }();
-  return works;
-}
-
-bool is_option(const std::string& argument) {
-  return argument.starts_with('-') || argument.find('=') != argument.npos;
-}
-
-// Git itself, and whatever a repository gets to run by it, can't do harm elsewhere. Nothing where
-// that can't be.
-std::shared_ptr<const Cage> cage_around(const Command& command, const std::filesystem::path& place,
-                                        const std::optional<GitDirectories>& git,
-                                        const std::vector<std::string>& arguments,
-                                        const GitOptions& options, bool fetches) {
-  constexpr std::string_view kNamed = "--git-dir=";
-  if (options.runs == ItsPrograms::all || !Cage::has_room_to_work()) return nullptr;
-  std::vector<std::filesystem::path> changing = options.changing;
-  if (!place.empty()) changing.push_back(place);
-  for (const std::string& it : arguments) {
-    if (!is_option(it)) break;
-    if (it.starts_with(kNamed)) changing.push_back(place / it.substr(kNamed.size()));
-  }
-  if (!options.objects.empty()) changing.emplace_back(options.objects);
-  if (!options.index_file.empty()) {
-    changing.push_back(std::filesystem::path(options.index_file).parent_path());
-  }
-  if (git && !is_foreign(*git)) {
-    changing.insert(changing.end(), {git->top, git->own, git->shared});
-    std::error_code error;
-    const auto has = [&](const std::filesystem::path& place, const char* name) {
-      return std::filesystem::exists(place / name, error);
-    };
-    // They may lie on another disk, but not in another repository. That one can be shared by links
-    // where its settings hold alone.
-    const auto objects = std::filesystem::canonical(git->shared / "objects", error);
-    if (has(objects, "pack") && !has(objects.parent_path(), "HEAD")) changing.push_back(objects);
-    const auto other = std::filesystem::canonical(git->shared / "config", error).parent_path();
-    if (has(other, "HEAD") && !has(git->own, "config.worktree") && !settings_say(git->own, {})) {
-      changing.push_back(other);
-    }
-  }
-  try {
-    if (works_in_cage(command)) return std::make_shared<const Cage>(changing, fetches);
-  } catch (const std::system_error&) {
-    // There is no git, or the disk is full.
-  }
-  return nullptr;
+  std::error_code error;
+  const auto shared = readable_file(settings_directory(own) / "config", kLargest);
+  const auto more = readable_file(own / "config.worktree", kLargest);
+  const bool is_all = shared && (more || !fs::exists(own / "config.worktree", error));
+  return is_all ? std::optional(to_lower(*shared + "\n" + more.value_or(""))) : std::nullopt;
 }
 
 // The index has the mode of each file. In a large one the same bytes stand for sizes and the like
@@ -214,93 +125,135 @@ bool may_list_submodules(std::string_view index) {
   return at != index.npos;
 }
 
-// What Git LFS sets up for itself.
-constexpr std::string_view kOfLfs[] = {"git-lfs clean -- %f", "git-lfs smudge -- %f",
-                                       "git-lfs smudge --skip -- %f", "git-lfs filter-process",
-                                       "git-lfs filter-process --skip"};
-
-// Adds settings that take from a repository and its submodules the filters that their own settings
-// name, but for those of Git LFS. `seen` are the working trees where it has been, without links.
-void take_filters(const std::filesystem::path& directory, GitSettings& settings,
-                  std::set<std::filesystem::path>& seen) {
-  constexpr std::size_t kLargestIndex = 256 << 20;
-  const auto git = git_directories(directory);
-  std::error_code error;
-  if (!git || !seen.insert(std::filesystem::canonical(git->top, error)).second) return;
-  const auto ask = [&](std::vector<std::string> arguments) {
-    return run(git_command(git->top, std::move(arguments), {.shell_path = false})).text;
-  };
-  // To find renamed files git looks into old ones, which it may lack.
-  if (seen.size() == 1 && settings_say(git->own, {"promisor", "partialclone"})) {
-    settings.emplace_back("status.renames", "false");
+// Whether git starts only the user's own programs there: the settings have nothing but what is
+// known to do no harm, and no submodule has others.
+bool is_plain(const std::optional<std::string>& settings, const fs::path& index) {
+  constexpr std::string_view kHarmless =
+      " access active auto autocrlf bare compression default description email eol excludesfile "
+      "fetch ff filemode fsmonitor gh-resolved github-pr-owner-number gpgsign hookspath ignorecase "
+      "locksverify logallrefupdates merge name objectformat packrefs partialclone "
+      "partialclonefilter preciousobjects precomposeunicode projectname promisor prune rebase "
+      "remote repositoryformatversion review safecrlf sharedrepository signingkey sparsecheckout "
+      "sparsecheckoutcone symlinks tagopt untrackedcache vscode-merge-base worktreeconfig ";
+  if (!settings) return false;
+  for (std::string_view rest = *settings; !rest.empty();) {
+    std::string_view value = take_until('\n', rest);
+    const bool is_set = value.find('=') != value.npos;
+    const std::string name = " " + std::string(trim(take_until('=', value))) + " ";
+    value = trim(value);
+    // Git that runs as a server in another directory obeys the settings there.
+    const bool is_far =
+        name == " url " &&
+        (value.starts_with("https://") || value.starts_with("ssh://") || value.starts_with("git@"));
+    if (is_set && !is_far && kHarmless.find(name) == value.npos) return false;
   }
-  if (settings_say(git->own, {"[filter", "[lfs"})) {
-    const std::string named =
-        ask({"config", "-z", "--show-scope", "--get-regexp",
-             R"(^(filter\..*\.(clean|smudge|process)|lfs\..*\.(clean|smudge))$)"});
-    const auto records = split_records(named);
-    const auto is_own = [&](std::size_t i) {
-      return records[i] == "local" || records[i] == "worktree";
-    };
-    // Git LFS runs the programs that a repository names as extensions, whoever has set it up.
-    bool is_extended = false;
-    for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
-      is_extended |= is_own(i) && records[i + 1].starts_with("lfs.");
-    }
-    for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
-      const std::string_view value = records[i + 1];
-      const std::string name(value.substr(0, value.find('\n')));
-      const bool is_lfs =
-          std::ranges::find(kOfLfs, value.substr(std::min(name.size() + 1, value.size()))) !=
-          std::end(kOfLfs);
-      if (!name.starts_with("filter.") || !(is_lfs ? is_extended : is_own(i))) continue;
-      settings.emplace_back(name, "");
-      settings.emplace_back(name.substr(0, name.rfind('.')) + ".required", "false");
-    }
-  }
-  constexpr std::string_view kListed = "160000 ";
-  if (!may_say(git->own / "index", kLargestIndex, may_list_submodules)) return;
-  // The working tree needn't be beside ".git".
-  const std::string files = ask({"ls-files", "--stage", "--full-name", "-z", ":/"});
-  const std::string top = ask({"rev-parse", "--show-toplevel"});
-  for (const std::string_view file : split_records(files)) {
-    if (!file.starts_with(kListed)) continue;
-    const auto submodule =
-        std::filesystem::path(top.substr(0, top.rfind('\n'))) / file.substr(file.find('\t') + 1);
-    if (std::filesystem::exists(submodule / ".git", error)) take_filters(submodule, settings, seen);
-  }
+  static auto& indexes = *new ReadOnce<bool>(1000);
+  return indexes.get(index, json_file_stamp(index), [&] {
+    const auto text = readable_file(index, 256 << 20);
+    return text ? !may_list_submodules(*text) : !fs::exists(index);
+  });
 }
 
-// Whether git looks at no file of a working tree. Most questions are of that kind, and get their
-// answers sooner.
-bool passes_over_files(const std::vector<std::string>& arguments) {
-  constexpr std::array kKnown = {"branch",      "cat-file",     "config",     "diff-tree",
-                                 "fast-import", "for-each-ref", "log",        "ls-tree",
-                                 "merge-base",  "remote",       "rev-list",   "rev-parse",
-                                 "show-ref",    "symbolic-ref", "update-ref", "var"};
-  const auto command = std::ranges::find_if_not(arguments, is_option);
-  return arguments == kListWorktrees ||
-         (command != arguments.end() && std::ranges::find(kKnown, *command) != kKnown.end() &&
-          std::ranges::find(arguments, "--filters") == arguments.end());
+// Somebody's git may be a script around one that needs more than a cage has.
+bool works_in_cage(Command git) {
+  static const bool works = [&] {
+    git.arguments = {"--version"};
+    git.cage = std::make_shared<const Cage>(Cage::Places());
+    const bool has_worked = run(std::move(git), {.time = std::chrono::minutes(1)}).status.success();
+    if (!has_worked) log_warning("git", "It runs without a cage");
+    return has_worked;
+  }();
+  return works;
 }
 
-// The same settings for every place that git may take for the repository around a directory.
-GitSettings without_filters(const std::filesystem::path& directory) {
-  GitSettings settings;
-  for (std::filesystem::path at = directory;; at = at.parent_path()) {
-    // Any directory can look like a repository itself, with settings of its own.
-    if (settings_say(at, {"[filter", "[lfs"})) {
-      settings.emplace_back("safe.bareRepository", "explicit");
-    }
+GitFence given_fence = nullptr;
+
+// What git works with, as far as it can be told from outside.
+struct Repository {
+  fs::path place;  // where git starts; all are without links
+  std::optional<GitDirectories> around;
+  fs::path own;  // has the settings
+  std::optional<std::string> settings = {};
+  bool is_plain = false;
+  bool may_change = false;  // also by what it lacks
+
+  Repository(const std::string& directory, const std::vector<std::string>& arguments,
+             const GitOptions& options) {
+    constexpr std::string_view kNamed = "--git-dir=";
     std::error_code error;
-    if (std::filesystem::exists(at / ".git", error)) {
-      std::set<std::filesystem::path> seen;
-      take_filters(at, settings, seen);
-      // Git passes over a directory of that name that is no repository.
-      if (!std::filesystem::is_directory(at / ".git", error)) return settings;
+    place = fs::canonical(directory, error);
+    if (place.empty()) return;  // the arguments say where git works
+    around = git_directories(place);
+    // Inside of a repository any directory may be another one.
+    own = around && !is_within(place, around->shared) ? around->own : place;
+    for (const std::string& it : arguments) {
+      if (!it.starts_with('-') && it.find('=') == it.npos) break;
+      if (it.starts_with(kNamed)) own = place / it.substr(kNamed.size());
     }
-    if (!at.has_relative_path()) return settings;
+    own = fs::weakly_canonical(own, error);
+    settings = settings_of(own);
+    may_change = options.changes || (options.may_fetch && says("promisor"));
+    const fs::path index = options.index_file;
+    const bool is_there = fs::exists(fs::symlink_status(own / "HEAD"));
+    is_plain = (!Cage::has_room_to_work() || are_settings_trusted(own)) &&
+               (!is_there || brask::is_plain(settings, index.empty() ? own / "index" : index));
   }
+
+  bool says(std::string_view word) const {
+    return settings && settings->find(word) != settings->npos;
+  }
+  // Git looks no further than we have.
+  fs::path top() const { return own == place || !around ? place : around->top; }
+};
+
+// The directories in which git changes something.
+std::vector<fs::path> places_of(const Repository& it, const GitOptions& options) {
+  std::vector<fs::path> places = options.changing;
+  if (!options.objects.empty()) places.emplace_back(options.objects);
+  if (!options.index_file.empty()) {
+    places.push_back(fs::path(options.index_file).parent_path());
+  }
+  // While somebody only looks, a program of the repository's changes nothing there either.
+  if (!it.is_plain && !it.may_change) return places;
+  places.insert(places.end(), {it.place, it.own});
+  if (!it.around || is_foreign(*it.around)) return places;
+  const auto& [top, own, shared] = *it.around;
+  places.insert(places.end(), {top, own, shared});
+  if (!it.is_plain) return places;
+  std::error_code error;
+  // They may lie on another disk, but not in another repository. That one can be shared by links
+  // where its settings hold alone.
+  const fs::path objects = fs::canonical(shared / "objects", error);
+  const fs::path other = fs::canonical(shared / "config", error).parent_path();
+  if (fs::exists(objects / "pack", error) && !fs::exists(objects / "../HEAD", error)) {
+    places.push_back(objects);
+  }
+  if (fs::exists(other / "HEAD", error) && !fs::exists(own / "config.worktree", error)) {
+    places.push_back(other);
+  }
+  return places;
+}
+
+// Has git, and whatever a repository gets to run by it, do no harm elsewhere.
+void put_into_cage(Command& command, const Repository& it, const GitOptions& options) try {
+  if (!Cage::has_room_to_work() || !works_in_cage(command)) return;
+  const auto places = places_of(it, options);
+  if (!it.is_plain && it.may_change) {
+    distrust_settings(it.top());
+    distrust_settings(fs::canonical(it.around ? it.around->shared : it.own));
+  }
+  if (it.is_plain || !given_fence) {
+    command.cage = std::make_shared<const Cage>(places);
+  } else {
+    given_fence(command, it.place, places);
+  }
+  command.environment["TMPDIR"] = command.cage->scratch();
+  // Git LFS writes down what it compares.
+  if (!options.changes) {
+    add_settings(command.environment, {{"lfs.storage", command.cage->scratch() / "lfs"}});
+  }
+} catch (const std::system_error&) {
+  // There is no git, or the disk is full.
 }
 
 Output run_or_fail(const std::string& directory, std::vector<std::string> arguments,
@@ -324,8 +277,17 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
       all.insert(all.end(), {"-c", name + "=" + value});
     }
   }
-  if (options.lasts) all.insert(all.end(), {"-c", "core.fsync=all"});
-  if (!may_be_bare(directory)) all.insert(all.end(), {"-c", "safe.bareRepository=explicit"});
+  if (options.changes) {
+    // What refers to an object never gets to the disk before that does: git takes an empty one for
+    // whole ever after. To write in order is enough where run_git() waits for the disk.
+    const std::string method = brings_files(options) ? "writeout-only" : "fsync";
+    all.insert(all.end(), {"-c", "core.fsync=all", "-c", "core.fsyncMethod=" + method});
+  }
+  const Repository repository(directory, arguments, options);
+  // A working tree may have other repositories in it, with settings that name programs.
+  if (repository.own != repository.place || directory.empty()) {
+    all.insert(all.end(), {"-c", "safe.bareRepository=explicit"});
+  }
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
   for (const auto& path : options.paths) {
@@ -333,30 +295,36 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
     all.push_back(path.empty() ? "" : kLiteral + path);
   }
 
-  std::error_code error;
-  const auto place = std::filesystem::canonical(directory, error);
-  const auto git = place.empty() ? std::nullopt : git_directories(place);
   Environment environment = environment_of(options);
-  const bool fetches = may_fetch(git, options);
-  if (!fetches) environment["GIT_NO_LAZY_FETCH"] = "1";
+  if (!options.may_fetch) environment["GIT_NO_LAZY_FETCH"] = "1";
+  // To find renamed files git looks into old ones, which it may lack.
+  if (!options.may_fetch && repository.says("promisor")) {
+    add_settings(environment, {{"status.renames", "false"}});
+  }
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;
-  command.cage = cage_around(command, place, git, all, options, fetches);
-  if (command.cage) {
-    command.environment["TMPDIR"] = command.cage->scratch();
-    // Who only looks needs no other place for what Git LFS notes meanwhile.
-    if (options.runs == ItsPrograms::none && !options.changes) {
-      add_settings(command.environment, {{"lfs.storage", command.cage->scratch() / "lfs"}});
-    }
-    // In there nobody changes the rights of a file, so those for others have to be there at once.
-    if (git && git_setting(git->shared / "config", "core", "sharedrepository")) {
-      all.insert(all.begin(), {"-c", R"(umask g=u && exec "$0" "$@")", command.program});
-      command.program = "sh";
-    }
-  }
   command.arguments = std::move(all);
   command.directory = std::move(directory);
+  if (options.runs != ItsPrograms::all) {
+    fs::path top = repository.top();
+    if (!top.empty()) command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
+    put_into_cage(command, repository, options);
+    const auto run_by = [&](const char* line) {
+      if (repository.around) top = first_tree(repository.around->shared).value_or(top);
+      command.arguments.insert(command.arguments.begin(), {"-c", line, top, command.program});
+      command.program = "sh";
+    };
+    if (!repository.is_plain && !command.cage) {
+      // The user is asked as for somebody else's repository.
+      run_by(R"(git config --global --get-all safe.directory | grep -qxF "$0" && exec "$@"
+                echo "fatal: detected dubious ownership in '$0', which may name programs" >&2
+                exit 128)");
+    } else if (!repository.is_plain && repository.says("sharedrepository")) {
+      // In there nobody changes the rights of a file, so those for others have to be there at once.
+      run_by(R"(umask g=u && exec "$@")");
+    }
+  }
   command.input = options.input;
   return command;
 }
@@ -370,20 +338,21 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .leave_rest_after = std::chrono::seconds(1),
       .grace = std::chrono::seconds(5),
   };
-  GitSettings settings;
   std::error_code error;
   // Git looks around where it really is, by whatever links somebody has come.
-  const auto place = std::filesystem::canonical(directory, error);
-  if (!error) {
-    refuse_pipes(place);
-    if (options.runs == ItsPrograms::none && !passes_over_files(arguments)) {
-      settings = without_filters(place);
-    }
-  }
+  const auto place = fs::canonical(directory, error);
+  if (!error) refuse_pipes(place);
   Command command = git_command(std::move(directory), std::move(arguments), options);
-  add_settings(command.environment, settings);
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
-                                     : run(std::move(command), limits);
+                  : options.runs == ItsPrograms::all ? run(std::move(command), limits)
+                                                     : run_until_exit(std::move(command), limits);
+  if (brings_files(options)) {
+    // Git itself waits for no file of a working tree, and for no name that it gives.
+    std::vector<fs::path> places = options.changing;
+    places.push_back(place);
+    if (const auto git = git_directories(place)) places.push_back(git->shared);
+    wait_for_disks(places);
+  }
   // Who reads git's complaints doesn't know how we name files to it.
   if (!options.paths.empty()) {
     for (std::size_t at; (at = output.errors.find(kLiteral)) != std::string::npos;) {
@@ -395,6 +364,8 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   }
   return output;
 }
+
+void fence_git(GitFence fence) { given_fence = fence; }
 
 void add_settings(Environment& environment, const GitSettings& settings) {
   if (settings.empty()) return;

@@ -14,33 +14,38 @@
 
 namespace brask {
 
-// Which of the programs run that a repository names. Anybody may have written one that was
-// unpacked, so whoever wants them has to say so. Unless all run, the system holds git, and whatever
-// it starts, to the repository and to `changing`, where it has such cages.
+// Who answers for the programs that a repository names: hooks, filters, file monitors and the like.
+// Anybody may have written one that was unpacked.
 enum class ItsPrograms {
-  // Not even filters, but for those of Git LFS. A file that was only touched may count as changed.
-  none,
-  // For files of the user that go into the repository, or come out of it.
-  filters,
-  // Hooks, file monitors and what signs, too: for a command of git that the user has asked for.
+  // The system, which holds git and whatever it starts to the repository and to `changing`. There
+  // filters work as ever, and nobody else is asked. A system without such cages has git refuse all
+  // that may name programs until the user trusts it.
+  fenced,
+  // The user: for a command of git that he has asked for.
   all,
 };
 
+// What a stranger's program sees: puts git into a Cage where only these directories change. To be
+// told once, while the process has one thread only. Else all can be read in there.
+using GitFence = void (*)(Command& git, const std::filesystem::path& place,
+                          const std::vector<std::filesystem::path>& changing);
+void fence_git(GitFence fence);
+
 struct GitOptions {
-  // For commands that change the repository or talk to others. The rest only look: they take
-  // no lock that somebody's commit could meet.
+  // For commands that change the repository or talk to others: all that git writes is whole on the
+  // disk when it ends, also after a power cut. The rest only look: they take no lock that
+  // somebody's commit could meet.
   bool changes = false;
-  ItsPrograms runs = ItsPrograms::none;
-  // Whether all that git writes is on the disk when it ends. Else a power cut leaves new objects
-  // and references empty, and git takes those for whole ever after.
-  bool lasts = false;
+  // Whether files of a working tree come or go with it: then these are on the disk as well. All
+  // that the user asks for may do so.
+  bool fills_tree = false;
+  ItsPrograms runs = ItsPrograms::fenced;
   // Whether git is let finish, also when nobody waits for it any more and when we end. For what
   // would leave half of a change in the user's own files.
   bool to_its_end = false;
   // What git then keeps locked as long as it runs.
   LockedFiles locked = {};
-  // Whether git fetches what a partial clone lacks. Who looks unbidden does without, and no program
-  // that the repository's own settings name has a part in it, unless all run.
+  // Whether git fetches what a partial clone lacks. Who looks unbidden does without.
   bool may_fetch = true;
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.

@@ -8,6 +8,7 @@
 #include <linux/seccomp.h>
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -36,6 +37,8 @@ using std::filesystem::path;
 constexpr long kCreateRules = 444, kAddRule = 445, kRestrict = 446;
 constexpr std::uint64_t kExecute = 1 << 0, kWrite = 1 << 1, kRead = 1 << 2, kList = 1 << 3;
 constexpr std::uint64_t kReading = kExecute | kRead | kList;
+// The others are about what a directory holds.
+constexpr std::uint64_t kOfFiles = kExecute | kWrite | kRead | 1 << 14 | 1 << 15;
 struct Rules {
   std::uint64_t files = 0, net = 0, scopes = 0;
 };
@@ -238,10 +241,11 @@ bool Cage::exists() {
 // The first version lets nobody move a file to another directory.
 bool Cage::has_room_to_work() { return exists() && version() >= 2; }
 
-Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes)
+Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes, const Places& open,
+           const Places& changing)
     : rules_(make_rules(all_rights())) {
   allow("/", kList);
-  allow_reading("/", shows);
+  allow_shown("/", shows, kRead | kExecute);
   allow("/dev/null", kRead | kWrite);
   // Others in /dev would tell what is on disks and in memory, and those in /proc what other
   // programs were started with.
@@ -252,14 +256,24 @@ Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes)
   }
   if (processes) allow("/proc", kRead);
   allow(scratch(), all_rights());
+  std::error_code error;
+  for (const path& place : open) {
+    allow_shown(std::filesystem::canonical(place, error), shows, kRead | kExecute);
+  }
+  for (const path& place : changing) {
+    allow_shown(std::filesystem::canonical(place, error), shows, all_rights());
+  }
   filter();  // there is no memory to be had for it when somebody enters
 }
 
-Cage::Cage(const std::vector<path>& changing, bool reaches)
-    : reaches_(reaches), rules_(make_rules(all_rights() & ~kReading)) {
+Cage::Cage(const Places& changing)
+    : is_trusted_(true), rules_(make_rules(all_rights() & ~kReading)) {
   allow("/dev/null", kWrite);
   allow(scratch(), all_rights() & ~kReading);
-  for (const path& place : changing) allow(place, all_rights() & ~kReading, true);
+  std::error_code error;
+  for (const path& place : changing) {
+    allow(std::filesystem::canonical(place, error), all_rights() & ~kReading);
+  }
   filter();
 }
 
@@ -278,27 +292,28 @@ Cage::~Cage() {
   }
 }
 
-void Cage::allow(const path& place, std::uint64_t rights, bool follows_links) const {
+void Cage::allow(const path& place, std::uint64_t rights) const {
   constexpr long kBelowPlace = 1;
-  const int flags = O_PATH | O_CLOEXEC | (follows_links ? O_DIRECTORY : O_NOFOLLOW);
-  const Descriptor there(::open(place.c_str(), flags));
-  if (!there) return;  // it has just gone
-  const Rule rule{rights, there.get()};
+  const Descriptor there(::open(place.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  struct stat status;
+  if (!there || ::fstat(there.get(), &status) != 0) return;  // it has just gone
+  const Rule rule{S_ISDIR(status.st_mode) ? rights : rights & kOfFiles, there.get()};
   // Sockets and the like are in no need of one.
   if (::syscall(kAddRule, rules_.get(), kBelowPlace, &rule, 0) != 0 && errno != EBADFD) {
     fail("landlock");
   }
 }
 
-void Cage::allow_reading(const path& directory,
-                         const std::function<Shown(const path&)>& shows) const {
+void Cage::allow_shown(const path& place, const std::function<Shown(const path&)>& shows,
+                       std::uint64_t rights) const {
+  const Shown shown = shows(place);
+  if (shown == Shown::all) allow(place, rights);
+  if (shown != Shown::some) return;
   std::error_code error;
-  for (std::filesystem::directory_iterator at(directory, error), end; !error && at != end;
+  for (std::filesystem::directory_iterator at(place, error), end; !error && at != end;
        at.increment(error)) {
     if (at->is_symlink(error) || at->path() == "/proc" || at->path() == "/dev") continue;
-    const Shown shown = shows(at->path());
-    if (shown == Shown::all) allow(at->path(), kRead | kExecute);
-    if (shown == Shown::some) allow_reading(at->path(), shows);
+    allow_shown(at->path(), shows, rights);
   }
 }
 
@@ -309,7 +324,7 @@ int Cage::enter() const {
   const bool is_in =
       drop_rights() && ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
       ::syscall(kRestrict, rules_.get(), 0) == 0 &&
-      (reaches_ || ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) == 0);
+      (is_trusted_ || ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) == 0);
   return is_in ? 0 : errno;
 }
 

@@ -1,4 +1,4 @@
-// Cage: the system holds a program to looking around, whatever it is.
+// Cage: the system holds a program to looking around, or to working in one place, whatever it is.
 #pragma once
 
 #include <cstdint>
@@ -22,12 +22,15 @@ class Cage {
 
   enum class Shown { all, some, none };
   // `shows` says of an absolute path without links how much may be read there. Other `processes`
-  // can be seen, with their command lines, when some program is to tell of them. Throws
-  // std::system_error.
-  Cage(const std::function<Shown(const std::filesystem::path&)>& shows, bool processes);
-  // For work in these directories, which may change, too, whatever links lead to them. All else is
-  // read as outside. Who `reaches` others may talk to them.
-  Cage(const std::vector<std::filesystem::path>& changing, bool reaches);
+  // can be seen, with their command lines, when some program is to tell of them. What is shown of
+  // the directories in `changing` may change, too, whatever links lead there. Only `open` ones can
+  // lie in "/dev". Throws std::system_error.
+  using Places = std::vector<std::filesystem::path>;
+  Cage(const std::function<Shown(const std::filesystem::path&)>& shows, bool processes,
+       const Places& open, const Places& changing = {});
+  // For programs that the user trusts with all but with changing what lies outside of these
+  // directories.
+  explicit Cage(const Places& changing);
   Cage(const Cage&) = delete;
   Cage& operator=(const Cage&) = delete;
   ~Cage();
@@ -40,13 +43,13 @@ class Cage {
   int enter() const;
 
  private:
-  void allow(const std::filesystem::path& place, std::uint64_t rights,
-             bool follows_links = false) const;
-  void allow_reading(const std::filesystem::path& directory,
-                     const std::function<Shown(const std::filesystem::path&)>& shows) const;
+  void allow(const std::filesystem::path& place, std::uint64_t rights) const;
+  void allow_shown(const std::filesystem::path& place,
+                   const std::function<Shown(const std::filesystem::path&)>& shows,
+                   std::uint64_t rights) const;
 
   const TemporaryDirectory scratch_;
-  const bool reaches_ = false;
+  const bool is_trusted_ = false;
   Descriptor rules_;
 };
 

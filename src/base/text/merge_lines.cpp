@@ -2,108 +2,146 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <utility>
+#include <span>
+#include <tuple>
+#include <unordered_map>
 #include <vector>
 
-#include "base/text/line_diff.h"
 #include "base/text/whole_lines.h"
 
 namespace brask {
 
 namespace {
 
+using Lines = std::span<const std::string_view>;
+
 // Lines of the base, from 0, that somebody has replaced.
 struct Change {
   std::size_t begin = 0, end = 0;
-  std::string text;
+  Lines lines = {};
 
-  bool operator==(const Change&) const = default;
+  auto place() const { return std::tie(begin, end); }
+  bool collides_with(const Change& other) const {
+    return place() == other.place() || (begin < other.end && other.begin < end);
+  }
 };
 
-bool is_text(std::string_view text) { return text.find('\0') == text.npos; }
-
-// The lines of the base, as bytes, in which the change may lie: where lines repeat, several places
-// would do.
-struct Place {
-  std::size_t begin = 0, end = 0;
+// Lines that stand once in each of two texts, as many as are in the same order.
+struct Common {
+  std::size_t before, after;
+  std::size_t previous = 0;  // from 1, in the list of all
 };
-
-Place place_of_change(std::string_view before, std::string_view after) {
-  const auto same_begin =
-      static_cast<std::size_t>(std::ranges::mismatch(before, after).in1 - before.begin());
-  const auto same_end = static_cast<std::size_t>(
-      std::mismatch(before.rbegin(), before.rend(), after.rbegin(), after.rend()).first -
-      before.rbegin());
-  const std::size_t shorter = std::min(before.size(), after.size());
-  const std::size_t twice = std::max(same_begin + same_end, shorter) - shorter;
-  const std::size_t begin = same_begin - twice, end = before.size() - same_end + twice;
-  return {begin == 0 ? 0 : before.rfind('\n', begin - 1) + 1,
-          std::min(before.find('\n', end), before.size() - 1) + 1};
-}
-
-// Nothing when line ends have changed, of which a LineDiff says nothing, and for what is no text.
-std::optional<std::vector<Change>> changes_between(std::string_view before,
-                                                   std::string_view after) {
-  if (!is_text(before) || !is_text(after)) return std::nullopt;
-  const auto from = whole_lines(before), to = whole_lines(after);
-  const LineDiff diff = line_diff(before, after, {.context = before.size() + after.size()});
-  std::vector<Change> changes;
-  std::size_t x = 0, y = 0;
-  bool goes_on = false;  // the last change
-  const auto stays = [&] {
-    goes_on = false;
-    return x < from.size() && y < to.size() && from[x++] == to[y++];
+std::vector<Common> common_lines(Lines before, Lines after) {
+  constexpr std::size_t kNone = -1, kTwice = -2;
+  std::unordered_map<std::string_view, std::pair<std::size_t, std::size_t>> places;
+  const auto note = [](std::size_t& place, std::size_t at) {
+    place = place == kNone ? at : kTwice;
   };
-  for (const DiffHunk& hunk : diff.hunks) {
-    for (const DiffLine& line : hunk.lines) {
-      if (line.kind == DiffLine::Kind::context) {
-        if (!stays()) return std::nullopt;
-        continue;
-      }
-      if (!std::exchange(goes_on, true)) changes.push_back({x, x, {}});
-      if (line.kind == DiffLine::Kind::removed) changes.back().end = ++x;
-      if (line.kind == DiffLine::Kind::added) changes.back().text += to.at(y++);
+  for (std::size_t at = 0; at < before.size(); ++at) {
+    note(places.try_emplace(before[at], kNone, kNone).first->second.first, at);
+  }
+  for (std::size_t at = 0; at < after.size(); ++at) {
+    const auto known = places.find(after[at]);
+    if (known != places.end()) note(known->second.second, at);
+  }
+  std::vector<Common> all;
+  std::vector<std::size_t> ends;  // of the best rows of each length, from 1
+  for (std::size_t at = 0; at < before.size(); ++at) {
+    const auto [old, now] = places.at(before[at]);
+    if (old != at || now >= kTwice) continue;
+    const auto place = std::ranges::lower_bound(
+        ends, now, {}, [&](std::size_t end) { return all[end - 1].after; });
+    all.push_back({at, now, place == ends.begin() ? 0 : *std::prev(place)});
+    if (place == ends.end()) {
+      ends.push_back(all.size());
+    } else {
+      *place = all.size();
     }
   }
-  while (x < from.size() || y < to.size()) {
-    if (!stays()) return std::nullopt;
+  std::vector<Common> row;
+  for (std::size_t at = ends.empty() ? 0 : ends.back(); at > 0; at = all[at - 1].previous) {
+    row.push_back(all[at - 1]);
   }
-  return changes;
+  std::ranges::reverse(row);
+  return row;
+}
+
+void add_changes(Lines before, Lines after, std::size_t begin, std::vector<Change>& changes) {
+  const std::size_t same = std::ranges::mismatch(before, after).in1 - before.begin();
+  before = before.subspan(same);
+  after = after.subspan(same);
+  while (!before.empty() && !after.empty() && before.back() == after.back()) {
+    before = before.first(before.size() - 1);
+    after = after.first(after.size() - 1);
+  }
+  begin += same;
+  if (before.empty() && after.empty()) return;
+  const auto common = common_lines(before, after);
+  if (common.empty()) return changes.push_back({begin, begin + before.size(), after});
+  std::size_t x = 0, y = 0;
+  for (const Common& it : common) {
+    add_changes(before.subspan(x, it.before - x), after.subspan(y, it.after - y), begin + x,
+                changes);
+    x = it.before + 1;
+    y = it.after + 1;
+  }
+  add_changes(before.subspan(x), after.subspan(y), begin + x, changes);
+}
+
+// A change in the place of another that has as many lines as before.
+std::vector<Change> line_by_line(const Change& change) {
+  std::vector<Change> all;
+  if (change.lines.size() != change.end - change.begin || change.lines.size() == 1) return all;
+  for (std::size_t at = 0; at < change.lines.size(); ++at) {
+    all.push_back({change.begin + at, change.begin + at + 1, change.lines.subspan(at, 1)});
+  }
+  return all;
 }
 
 }  // namespace
 
-std::optional<std::string> merge_lines(std::string_view ours, std::string_view base,
+std::optional<MergedLines> merge_lines(std::string_view ours, std::string_view base,
                                        std::string_view theirs) {
-  const auto lines = whole_lines(base);
-  const auto one = changes_between(base, ours), other = changes_between(base, theirs);
-  if (!one || !other) return std::nullopt;
-  std::string merged;
-  std::size_t at = 0;
-  for (auto a = one->begin(), b = other->begin(); a != one->end() || b != other->end();) {
-    const bool has_both = a != one->end() && b != other->end();
-    const bool is_same = has_both && *a == *b;
-    if (has_both && !is_same && a->begin <= b->end && b->begin <= a->end) return std::nullopt;
-    const bool is_ours = has_both ? a->begin <= b->begin : a != one->end();
-    const Change& next = is_ours ? *a : *b;
-    for (; at < next.begin; ++at) merged += lines[at];
-    merged += next.text;
-    at = next.end;
-    if (is_ours || is_same) ++a;
-    if (!is_ours || is_same) ++b;
+  for (const std::string_view text : {ours, base, theirs}) {
+    if (text.find('\0') != text.npos) return std::nullopt;
   }
-  for (; at < lines.size(); ++at) merged += lines[at];
+  const auto before = whole_lines(base), one = whole_lines(ours), other = whole_lines(theirs);
+  std::vector<Change> all, changes;
+  add_changes(before, one, 0, all);
+  add_changes(before, other, 0, changes);
+  MergedLines merged;
+  const std::size_t own = all.size();
+  for (std::size_t at = 0; at < changes.size(); ++at) {
+    const Change change = changes[at];
+    const auto end = all.begin() + own;
+    auto known = std::lower_bound(all.begin(), end, change,
+                                  [](const Change& a, const Change& b) { return a.end < b.begin; });
+    while (known != end && known->begin <= change.end && !known->collides_with(change)) ++known;
+    if (known == end || known->begin > change.end) {
+      all.push_back(change);
+    } else if (known->place() != change.place() ||
+               !std::ranges::equal(known->lines, change.lines)) {
+      merged.has_collisions = true;
+      const auto lines = line_by_line(change);
+      changes.insert(changes.begin() + at + 1, lines.begin(), lines.end());
+    }
+  }
+  std::ranges::stable_sort(all, {}, &Change::place);
+  std::size_t at = 0;
+  const auto add = [&](Lines lines) {
+    for (const std::string_view it : lines) {
+      // What was the last line may have others behind it now.
+      if (!merged.text.empty() && merged.text.back() != '\n') merged.text += '\n';
+      merged.text += it;
+    }
+  };
+  for (const Change& it : all) {
+    add(Lines(before).subspan(at, it.begin - at));
+    add(it.lines);
+    at = it.end;
+  }
+  add(Lines(before).subspan(at));
   return merged;
-}
-
-std::optional<std::string> merge_apart(std::string_view ours, std::string_view base,
-                                       std::string_view theirs) {
-  if (base.empty() || !is_text(ours) || !is_text(base) || !is_text(theirs)) return std::nullopt;
-  const Place one = place_of_change(base, ours), other = place_of_change(base, theirs);
-  if (other.end < one.begin) return merge_apart(theirs, base, ours);
-  if (one.end >= other.begin) return std::nullopt;
-  const std::size_t rest = base.size() - one.end;  // which ours has as it was
-  return std::string(ours.substr(0, ours.size() - rest)).append(theirs.substr(one.end));
 }
 
 }  // namespace brask

@@ -5,11 +5,11 @@
 namespace brask {
 namespace {
 
-TEST(MergeLines, TakesWhatBothHaveChangedUnlessItTouches) {
+TEST(MergeLines, TakesWhatBothHaveChanged) {
   using namespace std::string_literals;
   struct Case {
-    std::string ours, base, theirs;
-    std::optional<std::string> merged;
+    std::string ours, base, theirs, merged;
+    bool has_collisions = false;
   };
   const Case cases[] = {
       {"A\n2\n3\n", "1\n2\n3\n", "1\n2\nC\n", "A\n2\nC\n"},
@@ -18,20 +18,36 @@ TEST(MergeLines, TakesWhatBothHaveChangedUnlessItTouches) {
       {"1\r\n2\r\n\r\n4", "1\r\n2\r\n3\r\n4", "A\r\n2\r\n3\r\n4", "A\r\n2\r\n\r\n4"},
       {"A\n2\n", "1\n2\n", "A\n2\n", "A\n2\n"},
       {"", "1\n", "1\n", ""},
-      {"A\n2\n3\n", "1\n2\n3\n", "1\nB\n3\n", std::nullopt},      // side by side
-      {"1\nA\n2\n", "1\n2\n", "1\nB\n2\n", std::nullopt},         // in one place
-      {"1\r\n2\r\n3\n", "1\n2\n3\n", "1\n2\nC\n", std::nullopt},  // other line ends
-      {"A\0\n2\n3\n"s, "1\0\n2\n3\n"s, "1\0\n2\nC\n"s, std::nullopt},
+      {"A\n2\n3\n", "1\n2\n3\n", "1\nB\n3\n", "A\nB\n3\n"},  // side by side
+      {"1\n2\nour\n3\n", "1\n2\n3\n", "1\n2\nC\n", "1\n2\nour\nC\n"},
+      {"1\nour\n2\n3\n", "1\n2\n3\n", "A\n2\n3\n", "A\nour\n2\n3\n"},
+      {"1\n2", "1\n2\n3\n", "1\n2\n3\n4\n", "1\n2\n4\n"},       // the last line has no end
+      {"1\nA\n2\n", "1\n2\n", "1\nB\n2\n", "1\nA\n2\n", true},  // in one place
+      {"1\nour\n3\n4\n", "1\n2\n3\n4\n", "A\nB\nC\n4\n", "A\nour\nC\n4\n", true},
+      {"1\nour\n3\n4\n", "1\n2\n3\n4\n", "4\n", "1\nour\n3\n4\n", true},
+      {"1\r\n2\r\n3\n", "1\n2\n3\n", "1\n2\nC\n", "1\r\n2\r\nC\n"},  // other line ends
   };
   for (const Case& it : cases) {
-    EXPECT_EQ(merge_lines(it.ours, it.base, it.theirs), it.merged) << it.ours << "|" << it.theirs;
-    const auto apart = merge_apart(it.ours, it.base, it.theirs);
-    EXPECT_TRUE(!apart || apart == it.merged) << it.ours << "|" << it.theirs;
+    const auto merged = merge_lines(it.ours, it.base, it.theirs);
+    EXPECT_EQ(merged->text, it.merged) << it.ours << "|" << it.theirs;
+    EXPECT_EQ(merged->has_collisions, it.has_collisions) << it.ours << "|" << it.theirs;
   }
-  EXPECT_EQ(merge_apart("A\n2\n3\n", "1\n2\n3\n", "1\n2\nC\n"), "A\n2\nC\n");
-  EXPECT_EQ(merge_apart("1\n2\n3\nC", "1\n2\n3\n", "2\n3\n"), "2\n3\nC");
-  // Nobody knows which of the first two lines is gone.
-  EXPECT_EQ(merge_apart("1\n2\n3\n", "1\n1\n2\n3\n", "1\n1\nA\n3\n"), std::nullopt);
+  EXPECT_FALSE(merge_lines("A\0\n2\n3\n"s, "1\0\n2\n3\n"s, "1\0\n2\nC\n"s));
+}
+
+TEST(MergeLines, FindsFewChangesInLongTexts) {
+  std::string base, ours, theirs, merged;
+  for (int line = 0; line < 100'000; ++line) {
+    const std::string text = line % 3 == 0 ? "}\n" : std::to_string(line) + "\n";
+    const bool is_ours = line % 9000 == 10, is_theirs = line % 9000 == 11;
+    base += text;
+    if (!is_ours) ours += text;
+    theirs += is_theirs ? "their " + text : text;
+    if (!is_ours) merged += is_theirs ? "their " + text : text;
+  }
+  const auto both = merge_lines(ours, base, theirs);
+  EXPECT_TRUE(both->text == merged);
+  EXPECT_FALSE(both->has_collisions);
 }
 
 }  // namespace

@@ -485,6 +485,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     auto files = tracked.join();
     if (!files) return;
     snapshot.permissions = std::move(files->permissions);
+    snapshot.branches = std::move(files->branches);
     snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(files->seen));
   };
   try {
@@ -530,6 +531,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       same.ignored = shown(status.ignored);
       same.repository = place.repository;
       same.permissions.reset();
+      same.branches.clear();
       add_what_is_seen(same);
       return same;
     }
@@ -559,8 +561,7 @@ void note_branch(CheckpointSnapshot& snapshot) {
   if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
 }
 
-LeftOut left_out_of_checkpoints(const fs::path& top, bool is_whole,
-                                const std::vector<std::string>& hidden) {
+LeftOut left_out_of_checkpoints(const fs::path& top, bool is_whole) {
   const CaptureLimits limits;
   const WorkingTreeStatus status =
       working_tree_status(top, limits.files, {.may_fetch = false, .time = std::chrono::seconds(5)});
@@ -568,12 +569,9 @@ LeftOut left_out_of_checkpoints(const fs::path& top, bool is_whole,
   Capture capture(top, limits, UINT64_MAX, {});
   for (const auto& change : status.changes) {
     const bool is_kept = is_whole && is_for_checkpoints(change.path) && capture.add(change);
-    if (!is_kept) left_out.places.insert(top / change.path);
+    if (!is_kept) left_out.insert(top / change.path);
   }
-  for (const std::string& path : hidden) {
-    if (is_whole && capture.add({.path = path, .untracked = true})) left_out.but.insert(top / path);
-  }
-  for (const std::string& path : status.ignored) left_out.places.insert(top / path);
+  for (const std::string& path : status.ignored) left_out.insert(top / path);
   return left_out;
 }
 

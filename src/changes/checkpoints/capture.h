@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "agent/permission/judge.h"
+#include "agent/permission/losses.h"
 #include "agent/tool.h"
 #include "changes/checkpoints/checkpoint_records.h"
 
@@ -40,9 +40,8 @@ CheckpointSnapshot capture_workspace(
 void note_branch(CheckpointSnapshot& snapshot);
 
 // What neither a commit nor a checkpoint that is made now would have of a working tree, by its top.
-// `is_whole` says whether the workspace is all of it: there are no checkpoints of a part. `hidden`
-// are the further files that a checkpoint takes. Throws Failure.
-LeftOut left_out_of_checkpoints(const std::filesystem::path& top, bool is_whole,
-                                const std::vector<std::string>& hidden = {});
+// `is_whole` says whether the workspace is all of it: there are no checkpoints of a part. Throws
+// Failure.
+LeftOut left_out_of_checkpoints(const std::filesystem::path& top, bool is_whole);
 
 }  // namespace brask

@@ -12,6 +12,7 @@
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
@@ -127,7 +128,7 @@ TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   for (const char* file : {"data/a", ".env", "new", "small"}) work.write(file, "two");
   const auto left_out = [&](bool is_whole) {
     std::set<std::string> names;
-    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole).places) {
+    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole)) {
       names.insert(it.lexically_relative(work.path()));
     }
     return names;
@@ -165,9 +166,10 @@ TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
 }
 
 // Anybody may have set up a project that was unpacked, and left something out for git to fetch.
-TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
+TEST(CaptureWorkspace, LetsNoProgramOfTheProjectOut) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
   const TestRepository work;
-  const TemporaryDirectory data;
+  const TemporaryDirectory data, elsewhere;
   work.write("src/a", "one");
   work.commit();
   const std::string tree = work.git({"rev-parse", "HEAD:src"});
@@ -175,11 +177,11 @@ TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   work.git({"config", "core.repositoryFormatVersion", "1"});
   work.git({"config", "extensions.partialClone", "origin"});
   work.git({"config", "remote.origin.url", work.path()});
-  work.git(
-      {"config", "remote.origin.uploadPack", "touch '" + (work / "ran").string() + "'; false"});
+  work.git({"config", "remote.origin.uploadPack",
+            "touch '" + (elsewhere / "ran").string() + "'; false"});
   work.write("src/a", "changed");
   EXPECT_THROW(files_of(capture_workspace(work.path(), data.path(), "s", "1")), Failure);
-  EXPECT_FALSE(fs::exists(work / "ran"));
+  EXPECT_FALSE(fs::exists(elsewhere / "ran"));
 }
 
 // The last look at a working tree serves once more only if this says so.
@@ -261,6 +263,9 @@ TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   const auto first = capture(), same = capture();
   EXPECT_EQ(same.checkpoint_commit, first.checkpoint_commit);
   EXPECT_NE(same.checkpoint_ref, first.checkpoint_ref);
+  // To write megabytes once more takes longer than a tool waits.
+  store.capture_in_turn({.session_id = "s", .turn_id = "t", .workspace_id = "w"}, work.path());
+  EXPECT_EQ(store.list_in_turns("s").at(0).snapshot.checkpoint_commit, first.checkpoint_commit);
   release_snapshots({first});
   EXPECT_EQ(text_of("a", same), "2");
   work.write("a", "3");

@@ -148,12 +148,14 @@ std::vector<std::filesystem::path> DaemonCheckpointPort::unkept_files(
 
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
   bool is_kept = false;
-  within(kNextTry, [&] {
-    attempt("changes", "Nothing kept beside " + tool.tool, [&] {
+  const std::string failure = "Nothing kept beside " + tool.tool;
+  const bool is_in_time = within(kNextTry, [&] {
+    attempt("changes", failure, [&] {
       checkpoints_.capture_in_turn(moment_of(tool), root_);
       is_kept = true;
     });
   });
+  if (!is_in_time) log_warning("changes", failure + ": it took too long");
   return is_kept;
 }
 

@@ -78,12 +78,18 @@ std::vector<std::string> new_files(const CheckpointIndex& index, const Checkpoin
   return files;
 }
 
-// The newest one whose files are known, if it's the newest at all.
-std::optional<TurnCheckpointRecord> find_last(const CheckpointIndex& index,
-                                              const fs::path& directory) {
+// The newest one whose files are known, if it's the newest at all. `known` is another that would do
+// if it's newer, or has the same.
+std::optional<TurnCheckpointRecord> find_last(
+    const CheckpointIndex& index, const fs::path& directory,
+    const std::optional<TurnCheckpointRecord>& known = {}) {
   const auto last =
       std::ranges::max_element(index.checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
   if (last == index.checkpoints.end()) return std::nullopt;
+  if (known && (known->captured_at_ms > last->captured_at_ms ||
+                known->snapshot.index_digest == last->snapshot.index_digest)) {
+    return std::nullopt;
+  }
   TurnCheckpointRecord whole = *last;
   return has_files(directory, whole) ? std::optional(std::move(whole)) : std::nullopt;
 }
@@ -228,12 +234,20 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const fs::path path = index_path(moment.session_id);
   fs::path directory = path.parent_path() / kInTurns;
   if (is_other) directory /= readable_key(to_utf8(workspace.native()));
-  std::vector<std::string> hidden;
-  if (!is_other) hidden = new_files(read_index(moment.session_id), moment, path.parent_path());
   const auto known = files_in_turns(directory);
   auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
   if (last && last->unchanged_until_ms > 0) {
     last->snapshot.looked_at_ms = last->unchanged_until_ms;
+  }
+  std::vector<std::string> hidden;
+  bool is_first = false;  // since somebody has saved files between two turns
+  if (!is_other) {
+    const CheckpointIndex index = read_index(moment.session_id);
+    hidden = new_files(index, moment, path.parent_path());
+    if (auto begun = find_last(index, path.parent_path(), last)) {
+      last = std::move(begun);
+      is_first = true;
+    }
   }
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
   const std::uint64_t looked_at = change_time_from_now();
@@ -241,7 +255,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   auto snapshot =
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = false},
-                        hidden, last ? &last->snapshot : nullptr, true);
+                        hidden, last ? &last->snapshot : nullptr, !is_first);
   if (!snapshot.checkpoint_commit) return;
   if (last && last->checkpoint_ref == snapshot.checkpoint_ref) {
     // Lost by a power cut, it only tells less.

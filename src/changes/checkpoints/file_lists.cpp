@@ -1,5 +1,6 @@
 #include "changes/checkpoints/file_lists.h"
 
+#include <map>
 #include <set>
 #include <system_error>
 #include <utility>
@@ -18,10 +19,12 @@ namespace {
 struct FileList {
   std::vector<CheckpointFileRecord> files;
   std::optional<FilePermissions> permissions;
+  std::map<std::string, std::string> branches = {};
 
   static void fields(auto& f, auto& it) {
     f("files", it.files, required);
     f("permissions", it.permissions);
+    f("branches", it.branches, omit_if(it.branches.empty()));
   }
 };
 
@@ -38,10 +41,11 @@ void put_files_aside(const fs::path& directory, TurnCheckpointRecord& record) {
   constexpr std::size_t kFew = 20;
   CheckpointSnapshot& snapshot = record.snapshot;
   const std::size_t others = snapshot.permissions ? snapshot.permissions->others.size() : 0;
-  if (snapshot.files.size() + others <= kFew) return;
+  if (snapshot.files.size() + others + snapshot.branches.size() <= kFew) return;
   write_json_file(
       directory / "files" / name_of(record),
-      FileList{std::exchange(snapshot.files, {}), std::exchange(snapshot.permissions, {})},
+      FileList{std::exchange(snapshot.files, {}), std::exchange(snapshot.permissions, {}),
+               std::exchange(snapshot.branches, {})},
       {kOwnerOnly});
   snapshot.has_files_aside = true;
 }
@@ -53,6 +57,7 @@ void load_files(const fs::path& directory, TurnCheckpointRecord& record) {
   if (auto list = read_json_file<FileList>(path)) {
     snapshot.files = std::move(list->files);
     snapshot.permissions = std::move(list->permissions);
+    snapshot.branches = std::move(list->branches);
     snapshot.has_files_aside = false;
   } else if (snapshot.has_files_aside) {
     throw Failure("The files of a checkpoint are lost: " + path.string() + " is gone");

@@ -259,9 +259,7 @@ std::string git_in(const std::string& place, std::vector<std::string> arguments,
     all.insert(all.end(), {"-c", "core.logAllRefUpdates=false", "--git-dir=" + place});
   }
   all.insert(all.end(), arguments.begin(), arguments.end());
-  GitOptions lasting = options;
-  lasting.lasts = options.changes;
-  return git_bytes(place, std::move(all), lasting);
+  return git_bytes(place, std::move(all), options);
 }
 
 Blobs::Blobs(const std::string& place, const std::vector<std::string>& ids,

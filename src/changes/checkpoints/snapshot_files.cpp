@@ -95,9 +95,8 @@ class TreeOfThen {
   std::string git(std::vector<std::string> arguments, std::string input = {}) const {
     arguments.insert(arguments.begin(),
                      {"--git-dir=" + repository_, "--work-tree=" + files_.string()});
-    return git_bytes(
-        files_, std::move(arguments),
-        {.runs = ItsPrograms::filters, .input = std::move(input), .index_file = index_});
+    return git_bytes(files_, std::move(arguments),
+                     {.changes = true, .input = std::move(input), .index_file = index_});
   }
 
   // With "core.autocrlf" git gives files other line ends than those have that were written here,
@@ -193,15 +192,31 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
   committed.insert(paths.begin(), paths.end());
   std::vector<const CheckpointFileRecord*> captured;
   std::vector<std::string> ids;
+  FilePaths wanted;  // of these
   for (const CheckpointFileRecord& it : snapshot.files) {
     if (committed.erase(it.path) == 0) continue;
+    const bool is_wanted = paths.erase(it.path) > 0;
     if (!it.deleted) {
       captured.push_back(&it);
       ids.push_back(it.blob_oid.value());
-    } else if (paths.erase(it.path) > 0) {
+      if (is_wanted) wanted.insert(it.path);
+    } else if (is_wanted) {
       then.states.emplace(it.path, FileState());
     }
   }
+  // Of a folder that was left out some files may have been taken all the same.
+  const auto take_below = [&](const std::string& place) {
+    FilePaths taken;
+    if (auto itself = paths.extract(place)) taken.insert(std::move(itself));
+    const std::string below = place + "/";
+    for (auto at = paths.lower_bound(below); at != paths.end() && at->starts_with(below);) {
+      taken.insert(paths.extract(at++));
+    }
+    return taken;
+  };
+  for (const CheckpointOmission& it : snapshot.omissions) take_below(it.path);
+  for (const std::string& it : snapshot.ignored) then.ignored.merge(take_below(it));
+  if (paths.empty() && wanted.empty()) return then;  // git needs a while for the rest
   const TreeOfThen tree(snapshot, folder);
   const Blobs blobs(place_of(snapshot), ids);
   for (std::size_t at = 0; at < captured.size(); ++at) {
@@ -211,18 +226,11 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
       throw Failure("A checkpoint has lost its text of " + it.path);
     }
     if (rules.contains(it.path)) tree.write(it.path, *text);
-    if (paths.erase(it.path) == 0) continue;
+    if (!wanted.contains(it.path)) continue;
     FileState& state = then.states[it.path];
     state = {.exists = true, .mode = it.permissions};
     (it.mode == CheckpointFileRecord::kLink ? state.link : state.content) = *text;
     if (it.mode == CheckpointFileRecord::kProgram) then.programs.insert(it.path);
-  }
-  // Of a folder that was left out some files may have been taken all the same.
-  for (const CheckpointOmission& it : snapshot.omissions) {
-    paths.erase(it.path);
-    const std::string below = it.path + "/";
-    auto at = paths.lower_bound(below);
-    while (at != paths.end() && at->starts_with(below)) at = paths.erase(at);
   }
   if (paths.empty()) return then;
   const std::string entries = committed_entries(snapshot, committed);
@@ -250,7 +258,7 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
     if (snapshot.permissions) state.mode = snapshot.permissions->of(path, is_program);
     state.stored_at = files / path;
   }
-  then.ignored = tree.ignored_among(paths).value_or(paths);
+  then.ignored.merge(tree.ignored_among(paths).value_or(paths));
   for (const std::string& path : paths) {
     if (!then.ignored.contains(path)) then.states.emplace(path, FileState());
   }

@@ -17,6 +17,7 @@
 #include "base/async/descriptor.h"
 #include "base/files/change_time.h"
 #include "base/git/linked_tree.h"
+#include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
 #include "search/files/walk_files.h"
@@ -211,6 +212,12 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
 TrackedFiles look_at_tracked_files(const std::filesystem::path& directory) {
   constexpr std::size_t kMost = 1000;
   TrackedFiles tracked;
+  const std::string branches = git_bytes(
+      directory, {"for-each-ref", "--format=%(objectname) %(refname:short)", "refs/heads"});
+  for (std::string_view line : split_lines(branches)) {
+    const std::string_view commit = take_until(' ', line);
+    tracked.branches.emplace(line, commit);
+  }
   // "H {path}": small letters and "S" are marks of the user's.
   const std::string files = git_bytes(directory, {"ls-files", "-v", "-z"});
   const Descriptor root(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));

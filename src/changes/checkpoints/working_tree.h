@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -49,6 +50,7 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
 // What git doesn't tell of the files in its index. Looks at each file. Throws GitError.
 struct TrackedFiles {
   FilePermissions permissions;
+  std::map<std::string, std::string> branches;  // and their commits
   MarksAndLinks seen;
 };
 TrackedFiles look_at_tracked_files(const std::filesystem::path& directory);

@@ -57,9 +57,7 @@ Shareable shareable(const std::filesystem::path& top, std::string_view names,
   Shareable all;
   for (const std::string_view name : split_records(names)) {
     const std::filesystem::path file(name);
-    const bool is_secret = std::ranges::any_of(
-        file, [](const auto& part) { return is_named_like_secret(part.native()); });
-    if (is_secret || (kept && kept(top / file))) {
+    if (looks_secret(file) || (kept && kept(top / file))) {
       all.names.append(name) += " has changed, and isn't shown\n";
     } else if (all.shown.size() < kMost) {
       all.shown.emplace_back(name);

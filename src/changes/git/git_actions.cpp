@@ -108,6 +108,21 @@ Output skip_empty_picks(const PanelGit& git, Output output) {
   return output;
 }
 
+// Files in conflict, among these paths or all.
+Texts in_conflict(const PanelGit& git, const Texts& paths) {
+  return listed(git, {"diff", "--name-only", "--diff-filter=U", "-z"}, paths);
+}
+
+// Git takes a conflict for settled as soon as the file is staged, and would publish it as it is.
+void refuse_marks(const PanelGit& git, const Texts& paths) {
+  const Texts files = in_conflict(git, paths);
+  if (files.empty()) return;
+  const std::string marked = joined(listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files), ", ");
+  if (marked.empty()) return;
+  throw Failure("These files still have the marks of a conflict. Choose what is to stay there: " +
+                marked);
+}
+
 GitAction add_files(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto all = options["all"].boolean(), update = options["update"].boolean();
@@ -125,6 +140,7 @@ GitAction add_files(const PanelGit& git, const Json& params) {
     action.note = pass_over_submodules(git, files, true);
     action.paths = std::move(files);
   }
+  refuse_marks(git, action.paths);
   action.note += skip_empty_picks(git, {}).errors;  // what is staged now is the user's own
   return action;
 }
@@ -152,6 +168,7 @@ GitAction commit(const PanelGit& git, const Json& params) {
     append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
   }
   refuse_while_bisecting(git);
+  refuse_marks(git, {});
   action.note = skip_empty_picks(git, {}).errors;
   return action;
 }
@@ -512,11 +529,9 @@ GitAction reset_files(const PanelGit& git, const Json& params) {
     return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
   }
   // The marks would stay in the files, and nobody would be told any more.
-  const std::string in_conflict =
-      joined(listed(git, {"diff", "--name-only", "--diff-filter=U", "-z"}, files), ", ");
-  if (!in_conflict.empty()) {
+  if (const Texts unsettled = in_conflict(git, files); !unsettled.empty()) {
     throw Failure("These files are in conflict, and can only be unstaged when that is settled: " +
-                  in_conflict);
+                  joined(unsettled, ", "));
   }
   // Before the first commit there is nothing to restore from.
   if (!git.head()) return {.arguments = {"reset"}, .paths = std::move(files), .note = note};

@@ -497,6 +497,12 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
     EXPECT_THAT(failure("git_reset_files", {{"files", JsonArray{path}}, {"staged", true}}),
                 AllOf(HasSubstr("in conflict"), HasSubstr(": a")));
   }
+  for (const Json& all :
+       {Json{{"all", true}}, Json{{"update", true}}, Json{{"files", JsonArray{"a"}}}}) {
+    EXPECT_THAT(failure("git_add_files", all), HasSubstr("marks of a conflict"));
+  }
+  EXPECT_THAT(failure("git_commit", {{"message", "All"}, {"all", true}}),
+              AllOf(HasSubstr("marks of a conflict"), HasSubstr(": a")));
   repository_.write("a", "both\n");
   call("git_add_files", {{"files", JsonArray{"a"}}});
   EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);

@@ -31,7 +31,7 @@ std::vector<WrittenFile> written_files(std::string_view differences) {
 
 std::string coming_text(const std::string& top, const WrittenFile& file) {
   return git_bytes(top, {"cat-file", "--filters", "--path=" + file.path, file.id},
-                   {.runs = ItsPrograms::filters});
+                   {.changes = true});  // Git LFS may have to fetch it
 }
 
 std::optional<std::string> text_at(const fs::path& path) {

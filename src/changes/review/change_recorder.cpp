@@ -9,6 +9,7 @@
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/coming_edits.h"
+#include "changes/review/command_losses.h"
 #include "changes/review/file_state.h"
 #include "changes/review/moved_files.h"
 #include "changes/review/writing.h"
@@ -146,6 +147,12 @@ void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::watch(const TurnOfTool& by) {
   return std::make_unique<Writing>(recording_, by, between_);
+}
+
+std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::keep_lost_by(
+    const TurnOfTool& by, const ExecShellIntent& command) {
+  if (recording_->scope.is_remote) return nullptr;
+  return std::make_unique<CommandLosses>(recording_, by, command);
 }
 
 }  // namespace brask

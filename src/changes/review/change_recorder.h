@@ -117,6 +117,8 @@ class ChangeRecorder final : public FileMutationPort {
   void record(const TurnOfTool& by, FileMutation mutation) override;
   // What the tool does to files that the session has edited counts as one more edit of them.
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override;
+  std::unique_ptr<Watch> keep_lost_by(const TurnOfTool& by,
+                                      const ExecShellIntent& command) override;
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;

@@ -52,37 +52,52 @@ bool is_by(const fs::path& file, const std::string& process) {
   return file.filename().native().starts_with(process);
 }
 
-// Whether anybody else has the file on record since then.
-bool is_written_since(const OpenReview& review, const OperationRecord& edit, std::uint64_t since) {
+// What somebody else was the first to do to the file since then; nothing when nobody has.
+std::optional<TurnStep> written_since(const OpenReview& review, const OperationRecord& edit,
+                                      std::uint64_t since) {
   const fs::path place = review.place_of(edit.file_path);
   const fs::path real = without_links(place);
   const auto is_of_file = [&](const TurnStep& it) {
     return it.file_path && it.end() + kClockTick >= since &&
            (real == *it.file_path || review.is_same_file(*it.file_path, place));
   };
-  return std::ranges::any_of(review.steps_since(since), [&](const TurnSteps& it) {
-    return it.session_id != edit.session_id && std::ranges::any_of(it.steps, is_of_file);
-  });
+  std::optional<TurnStep> first;
+  for (const TurnSteps& session : review.steps_since(since)) {
+    for (const TurnStep& it : session.steps) {
+      const bool counts = session.session_id != edit.session_id && is_of_file(it);
+      if (counts && (!first || it.begun_at_ms < first->begun_at_ms)) first = it;
+    }
+  }
+  return first;
 }
 
-void take_up(OpenReview& review, const ComingEdit& coming, const fs::path& kept) {
+void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, const fs::path& kept,
+             std::uint64_t found_at_ms = 0) {
   FileState before = look(kept);
   if (before.exists != coming.before.existed) return;
   if (before.exists) before.stored_at = kept;
   if (coming.is_kept_late) before = {.exists = true};  // nobody knows what the agent has found
   before.mode = coming.before.mode;
+  if (found_at_ms > 0) before.changed_at_ms = found_at_ms;
   FileState after = look(review.place_of(coming.file_path));
   const OperationRecord* const last = review.last_edit(coming.session_id, coming.file_path);
   const bool is_on_record = last && has_same_content(review.state(last->after), after);
   if (is_on_record || has_same_content(before, after)) return;
   // Else the user may have gone on writing in an editor of his own, and nobody knows what the tool
   // has left. So the file stays as it is when the edit is rejected.
-  const bool is_as_left = !after.exists || coming.left == digest_of(after);
-  if (!is_as_left || is_written_since(review, coming, change_time(note_of(kept)))) {
+  const bool is_as_left =
+      !after.exists || coming.left == kWhatIsThere || coming.left == digest_of(after);
+  const std::uint64_t kept_at_ms = change_time(note_of(kept));
+  const auto theirs = written_since(review, coming, kept_at_ms);
+  if (!is_as_left || theirs) {
     after.content.reset();
     after.stored_at.clear();
   }
-  record_edit(review, coming, before, after, EventBus(0));
+  edits.add(coming, before, after);
+  if (!theirs) return;
+  TurnStep& step = edits.steps().steps.back();
+  step.after = theirs->before;
+  step.begun_at_ms = std::min(step.begun_at_ms, kept_at_ms);
 }
 
 }  // namespace
@@ -141,6 +156,12 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
   return kept;
 }
 
+void record_kept(OpenReview& review, NewEdits& edits, const fs::path& kept,
+                 std::uint64_t found_at_ms) {
+  const auto coming = read_json_file<ComingEdit>(note_of(kept));
+  if (coming) take_up(review, edits, *coming, kept, found_at_ms);
+}
+
 void OpenReview::take_up_lost_edits() {
   std::optional<std::set<std::string>> living;
   for (const fs::path& note : entries_in(ReviewFiles::coming_contents(directory_))) {
@@ -153,7 +174,11 @@ void OpenReview::take_up_lost_edits() {
       if (std::ranges::any_of(*living, std::bind_front(is_by, note))) continue;
       const fs::path kept = fs::path(note).replace_extension();
       remove_half_written();
-      if (const auto coming = read_json_file<ComingEdit>(note)) take_up(*this, *coming, kept);
+      if (const auto coming = read_json_file<ComingEdit>(note)) {
+        NewEdits edits(*this, coming->session_id);
+        take_up(*this, edits, *coming, kept);
+        edits.save(EventBus(0));
+      }
       fs::remove(note);
       fs::remove(kept);
     } catch (const MalformedJsonFile& malformed) {

@@ -2,6 +2,8 @@
 // dies in between, OpenReview puts the change on record as soon as somebody opens the review.
 #pragma once
 
+#include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <string>
 
@@ -10,10 +12,19 @@
 
 namespace brask {
 
+// What a command leaves in a file nobody knows before. It dies with its daemon, so that is what
+// somebody finds there next.
+inline constexpr const char* kWhatIsThere = "*";
+
 // See FileMutationPort::keep(). `left` is the digest of what the file is about to hold, if anybody
 // knows; an empty one says that it is removed.
 FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnOfTool& by,
                                    const std::string& path, const std::optional<std::string>& left,
                                    const std::function<std::string()>& read);
+
+// The tool has ended: puts on record what has become of a file that was kept so, and that had come
+// at that moment.
+void record_kept(OpenReview& review, NewEdits& edits, const std::filesystem::path& kept,
+                 std::uint64_t found_at_ms);
 
 }  // namespace brask

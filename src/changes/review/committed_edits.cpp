@@ -4,11 +4,17 @@
 #include <map>
 #include <string>
 
+#include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
+#include "changes/review/staged.h"
 
 namespace brask {
 
@@ -16,22 +22,65 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What the commit has of these files; somebody may have changed them since.
-std::map<fs::path, FileState> as_committed(const std::vector<fs::path>& files) {
-  std::map<fs::path, FileState> all;
-  const auto git = git_directories(files.front().parent_path());
-  if (!git) return all;
-  for (const fs::path& it : files) all.emplace(it, look(it));
-  const std::string differ =
-      git_bytes(git->top, {"diff", "--name-only", "--no-renames", "-z", "HEAD", "--"});
-  for (const std::string_view name : split_records(differ)) {
-    const auto known = all.find(git->top / name);
-    if (known == all.end()) continue;
-    const Output text = run_git(git->top, {"cat-file", "blob", "HEAD:" + std::string(name)});
-    known->second = {.exists = text.status.success(), .content = text.text};
+// A working tree, and where it has stood by git's log of that.
+class Tree {
+ public:
+  explicit Tree(const fs::path& top) : top_(top) {
+    const auto git = top.empty() ? std::nullopt : git_directories(top);
+    const std::string log = git ? read_file(git->own / "logs/HEAD").value_or("") : "";
+    // "{old} {new} Jo <jo@example.com> 1700000000 +0100\tcommit: Message"
+    for (std::string_view line : split_lines(log)) {
+      std::string_view step = take_until('\t', line);
+      const std::string_view old = take_until(' ', step);
+      if (steps_.empty()) steps_.emplace_back(0, old);
+      step = step.substr(0, step.rfind(' '));
+      const auto time = parse_number<std::uint64_t>(step.substr(step.rfind(' ') + 1));
+      steps_.emplace_back(time.value_or(0), take_until(' ', step));
+    }
   }
-  return all;
-}
+
+  // Whether the current commit has another text of a file than the one at that time.
+  bool has_changed(const fs::path& place, std::uint64_t since_ms) {
+    if (steps_.empty()) return false;
+    // A step in the same second may have come after an edit.
+    const auto is_later = [&](const auto& it) { return it.first >= since_ms / 1000; };
+    const std::string& then =
+        std::prev(std::find_if(steps_.begin() + 1, steps_.end(), is_later))->second;
+    if (then == steps_.back().second) return false;
+    const auto [known, is_new] = changed_.try_emplace(then);
+    if (is_new) {
+      const bool is_first = then.find_first_not_of('0') == then.npos;
+      known->second = changed({"diff-tree", "-r", is_first ? empty_tree(top_) : then, "HEAD"});
+    }
+    return known->second.contains(place);
+  }
+
+  // What the commit has of a file; nothing where that is as it stands there.
+  std::optional<FileState> other_text(const fs::path& place) {
+    if (!differ_) differ_ = changed({"diff", "HEAD"});
+    if (!differ_->contains(place)) return std::nullopt;
+    const Output text =
+        run_git(top_, {"cat-file", "blob", "HEAD:" + place.lexically_relative(top_).native()});
+    return FileState{.exists = text.status.success(), .content = text.text};
+  }
+
+ private:
+  std::set<fs::path> changed(std::vector<std::string> arguments) const {
+    arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--no-renames", "--"});
+    const std::string output = git_bytes(top_, std::move(arguments));
+    std::set<fs::path> files;
+    for (const RawChange& it : raw_changes(output)) {
+      // One that git is to forget isn't committed as it is.
+      if (it.mode != it.kNone || !is_there(top_ / it.path)) files.insert(top_ / it.path);
+    }
+    return files;
+  }
+
+  const fs::path top_;
+  std::vector<std::pair<std::uint64_t, std::string>> steps_;  // when, and to which commit
+  std::map<std::string, std::set<fs::path>> changed_;         // since these commits
+  std::optional<std::set<fs::path>> differ_;                  // from the current one
+};
 
 // Whether something of the edit is in the text. Nothing where others have changed the same lines.
 std::optional<bool> has_any(const FileState& text, const FileMutation& edit) {
@@ -39,78 +88,63 @@ std::optional<bool> has_any(const FileState& text, const FileMutation& edit) {
   return rest ? std::optional(!has_same_content(*rest, text)) : std::nullopt;
 }
 
-// How many of a file's edits the commit has, from the first on. The user's own lines may stand
-// beside them. But what he has left out is still to be looked at.
-std::size_t count_committed(const OpenReview& review,
-                            const std::vector<const OperationRecord*>& edits, const FileState& text,
-                            const FileState& present) {
-  std::size_t count = 0;
-  for (std::size_t at = 0; text.exists && at < edits.size(); ++at) {
+// Leaves those of a file's edits that the commit has as a whole: what the user has left out is
+// still to be looked at. Where two have changed the same lines the later one tells.
+void keep_committed(const OpenReview& review, std::vector<const OperationRecord*>& edits,
+                    const FileState& text) {
+  bool is_committed = false;
+  for (std::size_t at = edits.size(); at-- > 0;) {
     const FileMutation edit = review.mutation(*edits[at]),
                        again{edit.path, edit.after, edit.before};
-    const auto is_in = has_any(text, edit), is_here = has_any(present, edit);
-    const bool is_whole = is_in == true && has_any(text, again) != true;
-    if (is_in == false ? is_here != false : is_here == true && !is_whole) return count;
-    if (is_in == true) count = at + 1;
+    if (const auto is_in = has_any(text, edit)) {
+      is_committed = *is_in && has_any(text, again) != true;
+    }
+    if (!is_committed) edits.erase(edits.begin() + static_cast<std::ptrdiff_t>(at));
   }
-  return count == 0 ? 0 : edits.size();  // of the others nothing is left
 }
 
 }  // namespace
 
+EditsOfSessions accept_committed(OpenReview& review, const EventBus& events, std::uint64_t since) {
+  EditsOfSessions accepted;
+  if (review.index().connection_id) return accepted;
+  attempt("changes", "What was committed stays up for review", [&] {
+    std::vector<Json> told;
+    std::map<fs::path, Tree> trees;
+    for (const auto& [session, its] : review.index().sessions) {
+      const auto files_of = review.files_of_edits(session);
+      std::map<std::size_t, std::vector<const OperationRecord*>> files;
+      for (const OperationRecord& it : its.operations)
+        files[files_of.at(it.operation_id)].push_back(&it);
+      for (auto& [file, edits] : files) {
+        const fs::path place = review.place_of(edits.back()->file_path);  // it may have moved there
+        const fs::path top = top_of(place);
+        Tree& tree = trees.try_emplace(top, top).first->second;
+        std::erase_if(edits, [&](const OperationRecord* it) {
+          return !tree.has_changed(place, std::min(it->time_ms(), since));
+        });
+        if (edits.empty()) continue;
+        if (const auto text = tree.other_text(place)) keep_committed(review, edits, *text);
+        for (const OperationRecord* it : edits) {
+          accepted[session].insert(it->operation_id);
+          told.push_back({{"session_id", session},
+                          {"operation_id", it->operation_id},
+                          {"file_path", it->file_path}});
+        }
+      }
+    }
+    if (!accepted.empty()) accept_edits(review, accepted);
+    for (Json& it : told) events.emit("operation_accepted", std::move(it));
+  });
+  return accepted;
+}
+
 void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
                       const EventBus& events) {
-  if (files.empty()) return;
   attempt("changes", "What was committed stays up for review", [&] {
-    const auto committed = as_committed(files);
-    if (committed.empty()) return;
-    const TurnSteps by_user = reviews.user_writes().since(0);
     for (const auto& [records, scope] : reviews.scopes_around({files.begin(), files.end()})) {
       OpenReview review = reviews.open(scope);
-      std::map<fs::path, const OperationRecord*> last;  // at each place, by whichever session
-      std::map<std::pair<std::string, std::size_t>, std::vector<const OperationRecord*>> edited;
-      for (const auto& [session, its] : review.index().sessions) {
-        const auto files_of = review.files_of_edits(session);
-        for (const OperationRecord& it : its.operations) {
-          edited[{session, files_of.at(it.operation_id)}].push_back(&it);
-          const OperationRecord*& known = last[review.place_of(it.file_path)];
-          if (!known || known->time() <= it.time()) known = &it;
-        }
-      }
-      std::map<std::string, std::set<std::string>> accepted;
-      std::vector<std::pair<std::string, Json>> told;
-      for (const auto& [file, edits] : edited) {
-        const std::string& session = file.first;
-        const fs::path place = review.place_of(edits.back()->file_path);  // it may have moved there
-        const auto text = committed.find(place);
-        if (text == committed.end()) continue;
-        const std::string left = digest_of(review.state(last.at(place)->after)),
-                          now = digest_of(text->second);
-        const bool is_whole =
-            left == now || std::ranges::any_of(by_user.steps, [&](const TurnStep& his) {
-              return his.file_path == place && his.before == left && his.after == now;
-            });
-        const std::size_t count =
-            is_whole ? edits.size() : count_committed(review, edits, text->second, look(place));
-        std::set<std::string> paths;
-        for (std::size_t at = 0; at < count; ++at) {
-          accepted[session].insert(edits[at]->operation_id);
-          paths.insert(edits[at]->file_path);
-        }
-        if (count > 0 && count < edits.size()) {
-          told.emplace_back("operation_accepted",
-                            Json{{"session_id", session},
-                                 {"operation_id", edits[count - 1]->operation_id},
-                                 {"file_path", edits[count - 1]->file_path}});
-          continue;
-        }
-        for (const std::string& path : paths) {
-          told.emplace_back("file_accepted", Json{{"session_id", session}, {"file_path", path}});
-        }
-      }
-      if (accepted.empty()) continue;
-      accept_edits(review, accepted);
-      for (const auto& [name, event] : told) events.emit(name, event);
+      accept_committed(review, events);
     }
   });
 }

@@ -1,4 +1,5 @@
 #include "base/text/joined.h"
+#include "changes/review/committed_edits.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
 
@@ -6,12 +7,21 @@ namespace brask {
 
 namespace {
 
+// What he may have written as well.
+void tell_his(const Rejected& rejected, Json& answer) {
+  const auto& all = rejected.perhaps_his;
+  if (!all.empty()) answer.set("perhapsYours", JsonArray(all.begin(), all.end()));
+}
+
 Json done(const char* message) { return {{"success", true}, {"message", message}}; }
 // What was rejected comes back by "rewind_session_to_turn".
 Json done(const char* message, const Rejected& rejected) {
   std::vector<std::string> told = {message};
   told.insert(told.end(), rejected.remarks.begin(), rejected.remarks.end());
-  return {{"success", true}, {"message", joined(told, "\n")}, {"undoSnapshotId", rejected.undo_id}};
+  Json answer{
+      {"success", true}, {"message", joined(told, "\n")}, {"undoSnapshotId", rejected.undo_id}};
+  tell_his(rejected, answer);
+  return answer;
 }
 JsonArray files_of(const Rejected& rejected) {
   return JsonArray(rejected.files.begin(), rejected.files.end());
@@ -28,6 +38,17 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
   const auto decide = [&reviews](const Call& call, auto decision) {
     OpenReview review = open_for_user(reviews, call);
     return decision(review);
+  };
+  // What is committed by now stays.
+  const auto refuse = [=](const Call& call, auto decision) {
+    return decide(call, [&](OpenReview& review) {
+      auto committed = accept_committed(review, call.events());
+      const auto operation = call.optional_deciding_text("operationId", "operation_id");
+      if (committed[session_of(call)].contains(operation.value_or(""))) {
+        throw Failure("This change is committed by now. Git can revert the commit");
+      }
+      return decision(review);
+    });
   };
 
   router.add("accept_session", kDecides, [=](Call& call) {
@@ -54,7 +75,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
   router.add("reject_file", kDecides, [=](Call& call) -> Json {
     const std::string session = session_of(call), file = file_of(call);
     const auto rejected =
-        decide(call, [&](OpenReview& review) { return reject_file(review, session, file); });
+        refuse(call, [&](OpenReview& review) { return reject_file(review, session, file); });
     if (rejected.files.empty()) {
       return {{"success", false}, {"message", "No changes of this file are under review"}};
     }
@@ -66,7 +87,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
   router.add("reject_operation", kDecides, [=](Call& call) {
     const std::string session = session_of(call), id = operation_of(call);
     const auto rejected =
-        decide(call, [&](OpenReview& review) { return reject_operation(review, session, id); });
+        refuse(call, [&](OpenReview& review) { return reject_operation(review, session, id); });
     call.events().emit("operation_rejected", {{"session_id", session},
                                               {"operation_id", id},
                                               {"file_path", rejected.files.front()},
@@ -78,13 +99,14 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
     const bool forget =
         first_boolean(call.params(), {"deleteSession", "delete_session"}).value_or(false);
     const auto rejected =
-        decide(call, [&](OpenReview& review) { return reject_session(review, session, forget); });
+        refuse(call, [&](OpenReview& review) { return reject_session(review, session, forget); });
     const bool is_whole = rejected.left.empty();
     if (is_whole || !rejected.files.empty()) {
       Json event{{"session_id", session},
                  {"files_count", rejected.files.size()},
                  {"session_deleted", forget && is_whole}};
       if (!rejected.files.empty()) event.set("undoSnapshotId", rejected.undo_id);
+      tell_his(rejected, event);
       call.events().emit("session_rolled_back", std::move(event));
     }
     std::vector<std::string> stays = rejected.left;

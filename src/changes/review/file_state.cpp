@@ -19,9 +19,7 @@
 #include "base/files/read_once.h"
 #include "base/files/replace_file.h"
 #include "base/files/take_place.h"
-#include "base/files/temporary_directory.h"
 #include "base/files/unfinished_path.h"
-#include "base/git/run_git.h"
 #include "base/text/merge_lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "workspaces/files/save_file.h"
@@ -97,24 +95,6 @@ bool put_there(const RemoteHost& machine, const fs::path& place, const FileState
   }
   if (wanted.mode && wanted.mode != expected.mode) machine.set_mode(place, *wanted.mode);
   return true;
-}
-
-// Three texts of a file, as a merge takes them. Most differ in two places, and need no git.
-std::optional<std::string> merge(const std::string& ours, const std::string& base,
-                                 const std::string& theirs) {
-  if (auto merged = merge_apart(ours, base, theirs)) return merged;
-  const TemporaryDirectory folder;
-  replace_file(folder / "ours", ours, {.may_be_lost = true});
-  replace_file(folder / "base", base, {.may_be_lost = true});
-  replace_file(folder / "theirs", theirs, {.may_be_lost = true});
-  try {
-    Output merged = run_git(folder.path(), {"merge-file", "-p", "-q", "ours", "base", "theirs"},
-                            {.shell_path = false});
-    if (merged.status.success()) return std::move(merged.text);
-    return std::nullopt;
-  } catch (const std::system_error&) {
-    return merge_lines(ours, base, theirs);  // there is no git
-  }
 }
 
 }  // namespace
@@ -252,7 +232,8 @@ void remove_empty_folders(const fs::path& root, fs::path folder) {
   }
 }
 
-std::optional<FileState> without(FileState now, std::span<const FileMutation> edits) {
+std::optional<FileState> without(FileState now, std::span<const FileMutation> edits,
+                                 bool* has_collisions) {
   for (std::size_t at = edits.size(); at-- > 0;) {
     const auto& [path, before, after] = edits[at];
     if (before.mode && now.mode == after.mode) now.mode = before.mode;
@@ -277,9 +258,10 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
       continue;
     }
     if (!now.content || !before.content || !after.content) return std::nullopt;
-    auto merged = merge(*now.content, *after.content, *before.content);
-    if (!merged) return std::nullopt;
-    now.content = std::move(merged);
+    auto merged = merge_lines(*now.content, *after.content, *before.content);
+    if (!merged || (merged->has_collisions && !has_collisions)) return std::nullopt;
+    if (merged->has_collisions) *has_collisions = true;
+    now.content = std::move(merged->text);
   }
   return now;
 }

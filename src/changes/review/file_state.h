@@ -54,8 +54,10 @@ bool remove_folders(const std::filesystem::path& folder);
 // there as long as it has files.
 void remove_empty_folders(const std::filesystem::path& root, std::filesystem::path folder);
 
-// The file without these edits, but with what others have written. Nothing where lines collide, or
-// where something else than text has changed since.
-std::optional<FileState> without(FileState now, std::span<const FileMutation> edits);
+// The file without these edits, but with what others have written. Nothing where something else
+// than text has changed since, nor where others have changed the same lines; or these stay as they
+// are, if `has_collisions` is there to tell of it.
+std::optional<FileState> without(FileState now, std::span<const FileMutation> edits,
+                                 bool* has_collisions = nullptr);
 
 }  // namespace brask

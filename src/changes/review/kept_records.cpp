@@ -20,6 +20,12 @@ auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
   return [&](const std::string& path) { return files.contains(review.place_of(path)); };
 }
 
+std::set<std::string> all_contents(const SessionEdits& edits, const TurnSteps& steps) {
+  std::set<std::string> all = contents_of(edits.operations);
+  all.merge(contents_of(steps.steps));
+  return all;
+}
+
 // A content lies at both places then, unless it is lost.
 void keep_content(const fs::path& from, const fs::path& to) {
   if (!fs::exists(to) && fs::exists(from)) keep_file_at(from, to);
@@ -33,12 +39,12 @@ void keep_records(const OpenReview& review, const std::string& session_id,
   SessionEdits edits{session_id};
   std::ranges::copy_if(review.edits_of(session_id), std::back_inserter(edits.operations), is_kept,
                        &OperationRecord::file_path);
-  for (const std::string& it : contents_of(edits.operations)) {
-    keep_content(review.blob_path(it), directory / it);
-  }
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
   std::erase_if(noted.steps,
                 [&](const TurnStep& it) { return !it.file_path || !is_kept(*it.file_path); });
+  for (const std::string& it : all_contents(edits, noted)) {
+    keep_content(review.blob_path(it), directory / it);
+  }
   write_json_file(directory / kKeptSteps, noted, {kOwnerOnly});
   write_json_file(directory / kEdits, edits, {kOwnerOnly});
 }
@@ -59,7 +65,7 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
                        [&](const TurnStep& it) { return is_back(*it.file_path); });
   std::erase_if(edits->operations,
                 [&](const OperationRecord& it) { return !is_back(it.file_path); });
-  for (const std::string& it : contents_of(edits->operations)) {
+  for (const std::string& it : all_contents(*edits, *steps)) {
     keep_content(kept / it, ReviewFiles::content_apart(review.directory(), it));
   }
   auto& all = review.edit(session_id).operations;

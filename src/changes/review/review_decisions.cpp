@@ -7,6 +7,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/containers/add_once.h"
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -23,6 +24,7 @@
 #include "changes/review/moved_files.h"
 #include "changes/review/other_branches.h"
 #include "changes/review/parked_again.h"
+#include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
@@ -106,7 +108,6 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
       lost[top].insert_or_assign(place, LostFile{it});
       last_ms = std::max(last_ms, it.ended_at_ms);
       texts.insert(it.after);
-      if (!it.stood.empty()) texts.insert(it.stood);
     }
   }
   // A file is in its own right where it is if somebody has made it there, or has found another text
@@ -155,17 +156,40 @@ struct GoingBack {
   bool is_moved = false;
   std::vector<FileMutation> edits = {};
   FileState present = {}, wanted = {};
-  std::string stays = {};  // why
+  std::string stays = {};       // why
+  bool has_collisions = false;  // others have changed some of the lines, which stay
+  bool is_unclear = false;      // nobody knows whose some of the changes are, which stay as well
 };
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
 
+// Whether the user may have had a part in what a command has done to a file: he was typing in a
+// terminal meanwhile. What it has removed comes back all the same.
+bool may_be_of_user(const OperationRecord& edit, const fs::path& place, const TurnSteps& noted,
+                    const TurnSteps& by_user) {
+  if (!edit.after.existed || !may_change_unseen(effect_of(edit.tool_name))) return false;
+  const TurnStep* command = nullptr;
+  for (const TurnStep& it : noted.steps) {
+    const bool is_before = it.ended_at_ms > 0 && it.ended_at_ms <= edit.time_ms();
+    if (!it.file_path && it.turn_id == edit.turn_id && is_before) command = &it;
+  }
+  return command && std::ranges::any_of(by_user.steps, [&](const TurnStep& it) {
+           return it.may_have_written(without_links(place), command->begun_at_ms,
+                                      command->ended_at_ms);
+         });
+}
+
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
 // can look at it.
 std::string plan(GoingBack& file, const fs::path& place, const OpenReview& review,
-                 const RemoteHost* machine, const FoundFiles& gone, const Files& files) {
+                 const RemoteHost* machine, const FoundFiles& gone, const Files& files,
+                 const TurnSteps& noted, const TurnSteps& by_user) {
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
+    if (!machine && may_be_of_user(*it, place, noted, by_user)) {
+      file.is_unclear = true;
+      continue;
+    }
     file.edits.push_back(review.mutation(*it));
     // What was moved away from a place that gets its own file back isn't to be there twice.
     const auto& old = it->moved_from;
@@ -178,11 +202,13 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
   } else if (!leads_there(machine, review.index().workspace_path, *file.records.front())) {
     return changed(file.path);
   }
+  if (file.edits.empty()) return changed(file.path);
   const FileState& first = file.edits.front().before;
   if (is_lost(first)) return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
   file.present = or_say(fill_in("Failed to read file '{}'", place.string()),
                         [&] { return look(machine, place); });
-  auto wanted = without(file.present, file.edits);
+  auto wanted = without(file.present, file.edits, &file.has_collisions);
+  if (file.has_collisions && is_same(*wanted, file.present)) wanted.reset();
   if (!file.present.exists && file.edits.back().after.exists) {
     // Somebody has deleted it since: it comes back as it was last seen, unless that is committed.
     const auto last = gone.last.find(place);
@@ -234,7 +260,7 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
   const auto kept = review.undos().begin(scope);
   for (auto* const it : going) {
     auto& [place, file] = *it;
-    file.present = kept->keep(place, file.present, digest_of(file.wanted),
+    file.present = kept->keep(place, file.present, file.wanted,
                               file.is_moved ? file.names : std::set<fs::path>());
   }
   keep_records(review, scope.session_id, names,
@@ -329,51 +355,29 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
   session.updated_at_ms = now_ms();
 }
 
-// What becomes of the later edits of a file when an edit is taken back and these stay.
-struct LaterEdits {
-  std::map<std::string, FileMutation> edits = {};   // by their ids
-  std::map<std::string, std::string> digests = {};  // of each state of the file: what it is now
-};
+// What becomes of the later edits of a file when an edit is taken back and these stay, by their
+// ids.
+using LaterEdits = std::map<std::string, FileMutation>;
 
-// The steps of the session say what they would without the edits that were taken back. So who goes
-// back later knows what he finds. What stood there tells others whether anybody has written since.
+// Who goes back later leaves to the user what he has rejected, and that he has.
 void note_taken_back(TurnSteps& noted, const OpenReview& review, const Files& files,
-                     const LaterEdits& later, std::uint64_t begun_at_ms) {
+                     std::uint64_t begun_at_ms) {
   for (const auto& [place, file] : files) {
-    std::map<std::string, std::string> digests = later.digests;
-    for (const OperationRecord* it : file.records) {
-      if (!later.digests.empty()) break;
-      const std::string before = digest_of(review.state(it->before));
-      const auto earlier = digests.find(before);
-      digests[digest_of(review.state(it->after))] =
-          earlier == digests.end() ? before : earlier->second;
-    }
-    const auto rewrite = [&](std::string& digest) {
-      if (const auto now = digests.find(digest); now != digests.end()) digest = now->second;
-    };
-    std::map<fs::path, TurnStep> last;  // by the places where the records have the file
     for (TurnStep& it : noted.steps) {
-      const fs::path name = it.file_path ? review.place_of(*it.file_path) : fs::path();
-      if (!file.names.contains(name)) continue;
-      // The file may have held the same before the first of these edits.
-      if (it.ended_at_ms >= file.records.front()->time_ms()) {
-        rewrite(it.before);
-        rewrite(it.after);
-      }
-      last[name] = it;
+      it.is_gone |= it.file_path && file.names.contains(review.place_of(*it.file_path)) &&
+                    std::ranges::count(file.records, it.ended_at_ms, &OperationRecord::time_ms) > 0;
     }
-    // Another chat may be at work, and has done nothing to the file just now.
-    for (auto& [name, it] : last) {
-      it.begun_at_ms = begun_at_ms;
-      it.ended_at_ms = now_ms();
-      it.found_at_ms = file.present.exists ? file.present.changed_at_ms : it.ended_at_ms;
-      it.before = it.after;
-      it.moved_from.clear();
-      it.stood = digest_of(file.present);
-      rewrite(it.stood);
-      it.identity = file_identity(place);
-      noted.add(std::move(it));
-    }
+    const OperationRecord& last = *file.records.back();
+    noted.add({.turn_id = last.turn_id,
+               .turn_index = last.turn_index,
+               .begun_at_ms = begun_at_ms,
+               .ended_at_ms = now_ms(),
+               .file_path = file.path,
+               .found_at_ms = file.present.changed_at_ms,
+               .before = digest_of(file.present),
+               .after = digest_of(file.wanted),
+               .identity = file_identity(place),
+               .is_gone = true});
   }
   if (!files.empty()) noted.save(review.directory());
 }
@@ -404,6 +408,28 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
   });  // whoever takes this back finds it parked still
 }
 
+// The files that have changed while commands ran that don't name them.
+std::vector<std::string> changed_beside(const Files& files, const OpenReview& review,
+                                        const std::string& session_id) {
+  std::vector<std::string> names;
+  std::set<std::optional<std::string>> turns;
+  for (const auto& [place, file] : files) {
+    for (const OperationRecord* it : file.records) {
+      if (file.is_unclear || !may_change_unseen(effect_of(it->tool_name))) continue;
+      turns.insert(it->turn_id);
+      add_once(names, place.lexically_relative(review.index().workspace_path).native());
+    }
+  }
+  if (names.empty()) return names;
+  NamedByCommands named;
+  attempt("changes", "Nobody knows which files commands name", [&] {
+    for (const DialogTurnData& it : review.turns_of(session_id)) {
+      if (turns.contains(it.turn_id)) named.add(it);
+    }
+  });
+  return named.leave_out(std::move(names));
+}
+
 // Takes back those edits of a session, and forgets them, but for files that stay. `later` is for
 // one edit alone.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
@@ -422,13 +448,22 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const OperationRecord* it : edits) files[place_now(*it)].records.push_back(it);
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
-  for (auto& [place, it] : files) it.stays = plan(it, place, review, machine.get(), gone, files);
+  auto noted = TurnSteps::read(review.directory(), session.session_id);
+  const TurnSteps by_user =
+      review.user_writes().since(edits.empty() ? 0 : edits.front()->time_ms());
+  for (auto& [place, it] : files) {
+    it.stays = plan(it, place, review, machine.get(), gone, files, noted, by_user);
+  }
   if (!machine) leave_to_branches(files);
-  for (auto& [place, file] : files) {
-    for (const OperationRecord* it : file.records) {
-      const auto old = it->moved_from ? files.find(*it->moved_from) : files.end();
-      const bool stays = old != files.end() && !old->second.stays.empty();
-      if (stays && file.stays.empty()) file.stays = changed(file.path);  // else it would be lost
+  // What was moved to the place of one that stays would be lost.
+  for (bool has_more = true; std::exchange(has_more, false);) {
+    for (auto& [place, file] : files) {
+      for (const OperationRecord* it : file.records) {
+        const auto old = it->moved_from ? files.find(*it->moved_from) : files.end();
+        if (old == files.end() || old->second.stays.empty() || !file.stays.empty()) continue;
+        file.stays = changed(file.path);
+        has_more = true;
+      }
     }
   }
   const UndoScope scope{session.session_id, review.index().workspace_path,
@@ -445,27 +480,32 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   std::ranges::sort(rejected.files);
   if (!files.empty()) rejected.undo_id = scope.id;
   if (!machine) rejected.remarks = unstage_edits(files, review, session.session_id);
-  auto noted = TurnSteps::read(review.directory(), session.session_id);
   for (const auto& [place, file] : files) {
     const std::string real = without_links(place);
-    const bool is_unclear = std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
-      return it.end() >= file.records.front()->time_ms() &&
-             std::ranges::count(it.unclear, real) > 0;
-    });
+    if (file.has_collisions) {
+      rejected.remarks.push_back(
+          fill_in("File '{}' is back, but for lines that somebody has changed since", real));
+    }
+    const bool is_unclear =
+        file.is_unclear || std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
+          return it.end() >= file.records.front()->time_ms() &&
+                 std::ranges::count(it.unclear, real) > 0;
+        });
     // Nobody knows whose that is, so it stays.
     if (is_unclear && is_there(place)) {
       rejected.remarks.push_back(fill_in(
           "File '{}' is back, but for what a command may have written there beside others", real));
     }
   }
-  note_taken_back(noted, review, files, later, begun_at_ms);
+  if (!machine) rejected.perhaps_his = changed_beside(files, review, session.session_id);
+  note_taken_back(noted, review, files, begun_at_ms);
   park_again(noted, review, files, rejected);
   forget(review, session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
   });
   for (OperationRecord& it : session.operations) {
-    const auto known = later.edits.find(it.operation_id);
-    if (known == later.edits.end() || !rejected.left.empty()) continue;
+    const auto known = later.find(it.operation_id);
+    if (known == later.end() || !rejected.left.empty()) continue;
     it.before = review.keep(known->second.before);
     it.after = review.keep(known->second.after);
     count_lines(it, known->second.before, known->second.after);
@@ -479,19 +519,19 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
 
 void accept_session(OpenReview& review, const std::string& session_id) {
   accept(review, session_id, [](const auto&) { return true; });
-  review.save_and_clean();
+  review.save();
 }
 
 void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path) {
   accept(review, session_id, review.edits_file(session_id, review.recorded_path(file_path)));
-  review.save_and_clean();
+  review.save();
 }
 
-void accept_edits(OpenReview& review, const std::map<std::string, std::set<std::string>>& edits) {
+void accept_edits(OpenReview& review, const EditsOfSessions& edits) {
   for (const auto& [session_id, ids] : edits) {
     accept(review, session_id, [&](const auto& it) { return ids.contains(it.operation_id); });
   }
-  review.save_and_clean();
+  review.save();
 }
 
 std::string accept_operation(OpenReview& review, const std::string& session_id,
@@ -504,7 +544,7 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
     is_later |= it.operation_id == operation_id;
     return is_accepted;
   });
-  review.save_and_clean();
+  review.save();
   return file_path;
 }
 
@@ -539,19 +579,19 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   const OperationRecord operation = review.edit_of(session_id, operation_id);
   SessionEdits& session = review.edit(session_id);
   const FileMutation refused = review.mutation(operation);
-  LaterEdits later{.digests = {{digest_of(refused.after), digest_of(refused.before)}}};
+  LaterEdits later;
   // They stay as if this one had never been: from state to state, what the file `held` becomes what
-  // it would have held `instead`.
+  // it would have held `instead`. Where others have corrected its lines meanwhile, these stay.
   FileState held = refused.after, instead = refused.before;
-  const auto go_on_to = [&](FileState next) {
+  const auto go_on_to = [&](FileState next, bool is_others) {
     if (is_same(next, held)) return instead;
     const FileMutation done{operation.file_path, next, held};
-    auto rest = without(instead, {&done, 1});
+    bool has_collisions = false;
+    auto rest = without(instead, {&done, 1}, is_others ? &has_collisions : nullptr);
     if (!rest) {
       throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
                             operation.file_path));
     }
-    later.digests[digest_of(next)] = digest_of(*rest);
     held = std::move(next);
     return instead = *std::move(rest);
   };
@@ -560,9 +600,9 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   while (++record != session.operations.end()) {
     if (!review.is_same_file(record->file_path, operation.file_path)) continue;
     FileMutation edit = review.mutation(*record);
-    edit.before = go_on_to(std::move(edit.before));
-    edit.after = go_on_to(std::move(edit.after));
-    later.edits.emplace(record->operation_id, std::move(edit));
+    edit.before = go_on_to(std::move(edit.before), true);
+    edit.after = go_on_to(std::move(edit.after), false);
+    later.emplace(record->operation_id, std::move(edit));
   }
   Rejected rejected = reject(review, session, is_this_one, later);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());

@@ -22,8 +22,8 @@ namespace brask {
 // Accepting makes what a file held after the edit its new baseline.
 void accept_session(OpenReview& review, const std::string& session_id);
 void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path);
-// Accepts edits by their sessions and ids.
-void accept_edits(OpenReview& review, const std::map<std::string, std::set<std::string>>& edits);
+using EditsOfSessions = std::map<std::string, std::set<std::string>>;  // by their ids
+void accept_edits(OpenReview& review, const EditsOfSessions& edits);
 // Accepts an edit with all earlier ones on the same file. Gives the path of the file.
 std::string accept_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id);
@@ -36,6 +36,8 @@ struct Rejected {
   // What else the user has to hear, such as of files that went back and may still have what
   // commands of the session have written.
   std::vector<std::string> remarks = {};
+  // Of the files, by their paths in the workspace, those that he may have written as well.
+  std::vector<std::string> perhaps_his = {};
 };
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session);
 Rejected reject_file(OpenReview& review, const std::string& session_id,

@@ -22,6 +22,7 @@
 #include "changes/review/folder_files.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/turn_steps.h"
+#include "sessions/store/turn_files.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/catalog/renamed_projects.h"
@@ -176,19 +177,20 @@ std::vector<fs::path> ReviewStore::all_records() const {
 }
 
 void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
-  const Hold held = hold({ReviewScope{.directory_name = records.filename()}});
   move.follow_in(records / "index.json");
-  for (const char* const folder : {"edits", "steps"}) {
-    for (const fs::path& it : entries_in(records / folder)) {
-      if (it.extension() == ".json") move.follow_in(it);
-    }
+  for (const fs::path& it : entries_in(records / "edits")) {
+    if (it.extension() == ".json") move.follow_in(it);
   }
 }
 
 void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
   attempt("changes", "The edits of " + from.string() + " keep its old name", [&] {
     const ProjectMove move{from.lexically_normal(), to.lexically_normal()};
-    for (const auto& [records, scope] : scopes_around({to})) follow(records, move);
+    for (const auto& [records, scope] : scopes_around({to})) {
+      const Hold held = hold({scope});
+      follow(records, move);
+      TurnSteps::follow(records, move);
+    }
     // Nobody else has removed what was in the folder.
     std::vector<fs::path> gone;
     for (const fs::path& it : files_in_folder(to).kept) {
@@ -201,7 +203,13 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
 void ReviewStore::follow(const ProjectMove& move) {
   move.follow_in(user_writes_.file());
   undos_.follow(move);
-  for (const fs::path& records : all_records()) follow(records, move);
+  for (const fs::path& records : all_records()) {
+    const Hold held = hold({ReviewScope{.directory_name = records.filename()}});
+    follow(records, move);
+    for (const fs::path& it : entries_in(records / "steps")) {
+      if (it.extension() == ".json") move.follow_in(it);
+    }
+  }
   // Where the workspace had no id, it went by its path.
   const ReviewScope before{.workspace_id = move.before}, now{.workspace_id = move.now};
   std::error_code error;
@@ -360,7 +368,11 @@ void OpenReview::save() {
 
 void OpenReview::save_and_clean() {
   save();
-  const auto named = named_contents(index());
+  auto named = named_contents(index());
+  // Chats may go back beyond what the user has accepted.
+  for (const auto& [id, session] : index().sessions) {
+    named.merge(contents_of(TurnSteps::read(directory_, id).steps));
+  }
   std::error_code error;  // what can't be removed now goes another time
   for (const fs::path& it : entries_in(ReviewFiles::coming_contents(directory_))) {
     // Only those of a process that was killed get old.
@@ -544,6 +556,12 @@ std::vector<CheckpointSnapshot> OpenReview::moments_since(const std::vector<Turn
   return store_.checkpoints_->moments_since(ids, moment);
 }
 
+std::vector<DialogTurnData> OpenReview::turns_of(const std::string& session_id) const {
+  const auto directory = store_.sessions_.find_directory(
+      session_id, {.workspace_id = index().workspace_id, .workspace_path = index().workspace_path});
+  return directory ? read_all_session_turns(*directory, session_id) : std::vector<DialogTurnData>();
+}
+
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
   auto all = TurnSteps::read_since(directory_, moment);
   all.push_back(store_.user_writes_.since(moment));
@@ -555,7 +573,7 @@ RecordedState OpenReview::keep(const FileState& state) {
   const bool is_stored = !state.stored_at.empty();
   if (!state.exists || state.link || (!state.content && !is_stored)) return kept;
   const std::string digest = digest_of(state);
-  kept.blob_id = "blob-" + digest;
+  kept.blob_id = content_of(digest);
   const fs::path path = ReviewFiles::content_apart(directory_, *kept.blob_id);
   if (digest_at(path) == digest) return kept;
   fs::remove(path);  // it was damaged

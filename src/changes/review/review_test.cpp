@@ -344,7 +344,7 @@ TEST_F(ReviewTest, TakesBackWhatHasBegunToGoBackBeforeTheChatIsForgotten) {
   const auto undo = daemon.reviews.undos().begin({"s", daemon.root});
   const Task deletes = spawn([&] { daemon.reviews.forget("s"); });
   sleep_for(std::chrono::milliseconds(50));
-  EXPECT_NO_THROW(undo->keep(daemon.root / "edited", look(daemon.root / "edited"), ""));
+  EXPECT_NO_THROW(undo->keep(daemon.root / "edited", look(daemon.root / "edited"), {}));
   held.reset();
 }
 
@@ -391,7 +391,8 @@ TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
   daemon.change("both", "1\nA\n");
   daemon.change("new", "A\n");
   daemon.change("between", "A\n");
-  for (const char* name : {"both", "new", "between"}) {
+  daemon.change("both", "1\nA and B\n", 1, "other");
+  for (const char* name : {"new", "between"}) {
     daemon.change(name, daemon.content(name) + "B\n", 1, "other");
   }
   daemon.change("between", "A\nB\nA\n");
@@ -410,7 +411,7 @@ TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
     EXPECT_EQ(daemon.call("rollback_session"),
               refusal("between") + "\n" + refusal("both") + "\n" + refusal("new"));
   }
-  EXPECT_EQ(daemon.content("both"), "1\nA\nB\n");
+  EXPECT_EQ(daemon.content("both"), "1\nA and B\n");
   EXPECT_EQ(daemon.content("new"), "A\nB\n");
 }
 
@@ -426,7 +427,8 @@ TEST_F(ReviewTest, TakesOutTheAgentsLinesOnly) {
                           "U\r\n1\r\nA\r\n3\xE9\r\n4", "U\r\n1\r\n2\r\n3\xE9\r\n4"},
                          {"1\r\n2\r\n3\xE9\r\n4", "1\r\n2\r\n3\xE9\r\nA",
                           "U\r\n1\r\n2\r\n3\xE9\r\nA", "U\r\n1\r\n2\r\n3\xE9\r\n4"},
-                         {"1\n2\n3\n", "1\nA\n3\n", "1\nA\nU\n", ""},
+                         {"1\n2\n3\n", "1\nA\n3\n", "1\nA\nU\n", "1\n2\nU\n"},
+                         {"1\n2\n3\n", "1\nA\n3\n", "1\nU\n3\n", ""},
                          {std::string("1\0\n2\n", 5), "A", "A", std::string("1\0\n2\n", 5)},
                          {std::string("1\0\n2\n3\n", 7), std::string("1\0\n2\nA\n", 7),
                           std::string("U\0\n2\nA\n", 7), ""}}) {
@@ -537,7 +539,7 @@ TEST_F(ReviewTest, CountsWhatCommandsDoToEditedFilesAsEdits) {
   daemon.call("reject_file", daemon.file("a"));
   EXPECT_EQ(daemon.content("a"), "2");
   EXPECT_THAT(daemon.call("reject_file", daemon.file("b")), testing::HasSubstr("changed since"));
-  EXPECT_EQ(daemon.content("b"), "user's, formatted");
+  EXPECT_EQ(daemon.content("b"), "user's");
 }
 
 TEST_F(ReviewTest, TakesBackWhatStandsInEachOthersPlace) {

@@ -19,10 +19,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Git's ids of what was taken back, by the file's path from the top of the working tree. An empty
+// one says that there was no file.
+using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
+
 // The current commit, or a tree without files before the first one.
 std::string base_of(const fs::path& top) {
   if (auto commit = current_commit(top)) return *std::move(commit);
-  return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));
+  return empty_tree(top);
 }
 
 // Conflicts that somebody has settled with what the current commit has, such as "ours", in the form
@@ -101,7 +105,7 @@ void stage_merged(const fs::path& top, std::vector<std::string>& paths) {
   const auto names = split_records(merged);
   std::erase_if(paths, [&](const auto& path) { return std::ranges::count(names, path) > 0; });
   git_bytes(top, {"update-index", "--add", "--remove", "-z", "--stdin"},
-            {.changes = true, .runs = ItsPrograms::filters, .input = std::move(merged)});
+            {.changes = true, .input = std::move(merged)});
 }
 
 // The same with what the current commit has. Git's own "reset" would look at each file of the tree.
@@ -122,6 +126,7 @@ void stage_committed(const fs::path& top, const std::string& base,
             {.changes = true, .input = std::move(entries)});
 }
 
+// Where one of these texts is staged, the index gets back what it had before.
 void unstage(const fs::path& top, const std::string& base, const std::string& staged,
              const RefusedTexts& refused, const StagedBefore& before) {
   std::vector<std::string> paths;
@@ -142,6 +147,10 @@ void unstage(const fs::path& top, const std::string& base, const std::string& st
 
 }  // namespace
 
+std::string empty_tree(const fs::path& top) {
+  return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));
+}
+
 fs::path top_of(const fs::path& place) {
   const auto git = git_directories(place.parent_path());
   return git ? git->top : fs::path();
@@ -149,8 +158,7 @@ fs::path top_of(const fs::path& place) {
 
 std::string staged_as_it_is(const fs::path& top, const fs::path& place) {
   const bool can_run = (look(place).mode.value_or(0) & S_IXUSR) != 0;
-  const std::string id = git_bytes(top, {"hash-object", "-w", "--", place},
-                                   {.changes = true, .runs = ItsPrograms::filters});
+  const std::string id = git_bytes(top, {"hash-object", "-w", "--", place}, {.changes = true});
   return (can_run ? "100755 " : "100644 ") + std::string(trim(id));
 }
 
@@ -196,11 +204,6 @@ std::set<std::string_view> stage_conflicts(const fs::path& top,
               {.changes = true, .input = std::move(staged)});
   }
   return conflicts;
-}
-
-void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
-  const std::string base = base_of(top);
-  unstage(top, base, staged_changes(top, base, refused), refused, before);
 }
 
 std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,

@@ -17,15 +17,14 @@ namespace brask {
 // git.
 std::optional<std::string> current_commit(const std::filesystem::path& directory);
 
+// What git calls a tree without files.
+std::string empty_tree(const std::filesystem::path& top);
+
 // The working tree that a file is in, or was. Empty when there is none.
 std::filesystem::path top_of(const std::filesystem::path& place);
 
 // A file as it would be staged now, in the form of a CheckpointFileRecord. Throws Failure.
 std::string staged_as_it_is(const std::filesystem::path& top, const std::filesystem::path& place);
-
-// Git's ids of what was taken back, by the file's path from the top of the working tree. An empty
-// one says that there was no file.
-using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
 
 // What was staged before, as a CheckpointFileRecord has it, by the file's path.
 using StagedBefore = std::map<std::string, std::string, std::less<>>;
@@ -39,16 +38,12 @@ std::vector<std::string> stage_again(const std::filesystem::path& top,
 std::set<std::string_view> stage_conflicts(const std::filesystem::path& top,
                                            const std::vector<std::string_view>& entries);
 
-// Where one of them is staged, the index gets back what it had before; else what the current commit
-// has. During a merge, a rebase and the like it gets the conflict that was settled with it, or what
-// the merged branch has brought. What else somebody has staged stays. A file that is gone again
-// isn't deleted where git is to leave it out. Throws Failure.
-void unstage(const std::filesystem::path& top, const RefusedTexts& refused,
-             const StagedBefore& before = {});
-
-// The same for files by their places, wherever their repositories are, and so is what was staged
-// before. Of what else is staged the edits are taken out. Gives the files where nobody can do that.
-// Never throws: the files are as they should be by then.
+// Where what was taken back is staged, the index gets back what it had before; else what the
+// current commit has. During a merge, a rebase and the like it gets the conflict that was settled
+// with it, or what the merged branch has brought. Of what else is staged the edits are taken out. A
+// file that is gone again isn't deleted where git is to leave it out. Files go by their places,
+// wherever their repositories are. Gives those where nobody can do that. Never throws: the files
+// are as they should be by then.
 struct TakenBack {
   std::vector<FileMutation> edits;
   FileState stood;  // right before they were taken back

@@ -8,6 +8,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
+#include "base/text/letters.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -68,6 +69,16 @@ std::uint64_t TurnStep::end() const {
   return begun_at_ms < kDaemonStart && !is_running ? kDaemonStart : now_ms();
 }
 
+std::set<std::string> contents_of(const std::vector<TurnStep>& steps) {
+  std::set<std::string> names;
+  for (const TurnStep& it : steps) {
+    for (const std::string* const digest : {&it.before, &it.after}) {
+      if (!digest->empty() && is_plain_word(*digest, "")) names.insert(content_of(*digest));
+    }
+  }
+  return names;
+}
+
 FileLock note_running(const fs::path& review, const std::string& session_id) {
   const fs::path steps = TurnSteps::path(review, session_id);
   fs::create_directories(steps.parent_path());
@@ -96,6 +107,24 @@ std::vector<TurnSteps> TurnSteps::read_of_chats(const fs::path& review) {
 
 void TurnSteps::save(const fs::path& review) const {
   write_json_file(path(review, session_id), *this, {kOwnerOnly});
+}
+
+void TurnSteps::follow(const fs::path& review, const ProjectMove& move) {
+  for (TurnSteps& session : read_of_chats(review)) {
+    std::map<std::string, TurnStep> last;  // by the new names
+    for (const TurnStep& it : session.steps) {
+      const auto now = it.file_path ? move.follow(*it.file_path) : std::nullopt;
+      if (now) last.insert_or_assign(*now, it);
+    }
+    for (auto& [now, it] : last) {
+      it.moved_from = std::exchange(*it.file_path, now);
+      it.before = it.after;
+      it.begun_at_ms = it.ended_at_ms = now_ms();
+      it.is_gone = true;
+      session.add(std::move(it));
+    }
+    if (!last.empty()) session.save(review);
+  }
 }
 
 void TurnSteps::retire(const fs::path& review, const std::string& session_id) {

@@ -6,15 +6,31 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "base/files/change_time.h"
 #include "base/files/file_lock.h"
+#include "base/files/is_within.h"
 #include "base/json/record.h"
 #include "base/time/wall_clock.h"
+#include "settings/project_move.h"
 
 namespace brask {
+
+// When somebody may have written any file in a folder, or anywhere if that is empty. Whoever takes
+// back what a command has done asks by this whether others may have had a part in it.
+struct AtWork {
+  std::uint64_t begin = 0;
+  std::uint64_t end = 0;
+  std::string folder = {};
+
+  bool on(const std::filesystem::path& file, std::uint64_t from, std::uint64_t to) const {
+    return from <= end + kClockTick && begin <= to + kClockTick &&
+           (folder.empty() || is_within(file, folder));
+  }
+};
 
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
 struct TurnStep {
@@ -29,10 +45,8 @@ struct TurnStep {
   std::string before;             // as digest_of() has it, like the next
   std::string after;
   std::string identity = {};  // which file was left there; see file_identity()
-  // Where a command had taken the file from; `before` is what it held there.
+  // Where a command or the user had taken the file from; `before` is what it held there.
   std::string moved_from = {};
-  // What stood there when an edit was taken back, without that. Somebody may have written since.
-  std::string stood = {};
   // What changed while such a tool ran and nobody knows whose doing it is: others were at work
   // there as well. Without links.
   std::vector<std::string> unclear = {};
@@ -41,14 +55,18 @@ struct TurnStep {
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
   // Until it ends, that may be all.
   std::vector<std::string> parked = {}, unparked = {};
-  // Whether its turn is gone, and what it did was taken back. It still tells others who was at
-  // work.
+  // Whether what it did was taken back, or it is that. It still tells who was at work.
   bool is_gone = false;
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
   bool is_running = false;       // as it was read; it may be in another daemon
 
   // When it was over at the latest.
   std::uint64_t end() const;
+  // Whether it may have written a file between these times without a word. The path has no links.
+  bool may_have_written(const std::filesystem::path& file, std::uint64_t from,
+                        std::uint64_t to) const {
+    return !file_path && AtWork{begun_at_ms, end(), directory.value_or("")}.on(file, from, to);
+  }
 
   static void fields(auto& f, auto& it) {
     f("turn_id", it.turn_id);
@@ -62,7 +80,6 @@ struct TurnStep {
     f("after", it.after, omit_if(!it.file_path));
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
-    f("stood", it.stood, omit_if(it.stood.empty()));
     f("unclear", it.unclear, omit_if(it.unclear.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("parked", it.parked, omit_if(it.parked.empty()));
@@ -71,6 +88,10 @@ struct TurnStep {
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }
 };
+
+// What a review calls the text with a digest, and all texts that some steps have found or left.
+inline std::string content_of(const std::string& digest) { return "blob-" + digest; }
+std::set<std::string> contents_of(const std::vector<TurnStep>& steps);
 
 // Tells all daemons that a tool of the session runs, until it is dropped or the daemon has ended.
 [[nodiscard]] FileLock note_running(const std::filesystem::path& review,
@@ -91,6 +112,9 @@ struct TurnSteps {
   // Those of all chats that haven't been deleted.
   static std::vector<TurnSteps> read_of_chats(const std::filesystem::path& review);
   void save(const std::filesystem::path& review) const;
+  // The user has renamed or moved a file, or a folder. The sessions that have edited it have done
+  // so under its old name, and know it under the new one from now on.
+  static void follow(const std::filesystem::path& review, const ProjectMove& move);
   // The session is gone. What it has done stays known: another one that goes back must not take it
   // for its own.
   static void retire(const std::filesystem::path& review, const std::string& session_id);

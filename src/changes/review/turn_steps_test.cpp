@@ -9,6 +9,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 #include "base/time/wall_clock.h"
+#include "changes/review/file_state.h"
 #include "changes/review/user_writes.h"
 
 namespace brask {
@@ -52,24 +53,20 @@ TEST(TurnSteps, AreKnownAsLongAsTheirToolRunsAndAfterTheirChat) {
   EXPECT_EQ(TurnSteps::read_since(review.path(), 0).size(), 1);
 }
 
-// Else the many saves of one file would take the place of those of others.
-TEST(UserWrites, CountEarlierSavesOfOneFileAsOneUnlessSomebodyElseHasWritten) {
+// An editor may save one file each second, for hours.
+TEST(UserWrites, OfOneFileLeaveRoomForThoseOfOthers) {
   const TemporaryDirectory files;
   UserWrites writes(files / "writes.json");
-  const auto write = [&](const char* text) { std::ofstream(files / "f") << text; };
-  const auto save = [&](const char* text) {
-    const auto writing = writes.begin({files / "f"});
-    write(text);
+  const auto save = [&](const char* name, int text) {
+    const auto writing = writes.begin({files / name});
+    std::ofstream(files / name) << text;
   };
-  for (const char* text : {"1", "2", "3"}) save(text);
-  ASSERT_EQ(writes.since(0).steps.size(), 2);
-  const TurnStep joined = writes.since(0).steps[0];
-  EXPECT_EQ(joined.before, "");
-  EXPECT_GT(joined.ended_at_ms, 0);
-  write("command");
-  save("4");
-  save("5");
-  EXPECT_EQ(writes.since(0).steps.size(), 3);
+  save("once", 0);
+  for (int text = 0; text < 150; ++text) save("often", text);
+  const auto steps = writes.since(0).steps;
+  EXPECT_EQ(steps.size(), 101);
+  EXPECT_EQ(steps.front().file_path, files / "once");
+  EXPECT_EQ(steps.back().after, digest_at(files / "often"));
 }
 
 TEST(UserWrites, ByCommandsMayBeAnywhereInTheWorkingTree) {

@@ -98,23 +98,26 @@ namespace {
 
 constexpr const char* kRecord = "undo.json";
 const std::string kStagedText = "staged-";  // and git's id of it
+constexpr const char* kLeft = "-left";      // behind the name of what took a file's place
 
 // What is staged of these files of a working tree. Their texts go into the directory.
 StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less<>>& paths,
                       const fs::path& directory) {
   StagedFiles staged{.top = top, .head = current_commit(top).value_or(""), .files = {}};
   if (staged.head.empty()) return staged;
-  const std::string unmerged = git_bytes(top, {"ls-files", "--unmerged", "-z"});
+  const std::string text = git_bytes(
+      top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", "HEAD"});
+  const auto changes = raw_changes(text);
+  const bool has_conflicts = std::ranges::count(changes, "U", &RawChange::how) > 0;
+  const std::string unmerged =
+      has_conflicts ? git_bytes(top, {"ls-files", "--unmerged", "-z"}) : "";
   for (const std::string_view it : split_records(unmerged)) {
     if (paths.contains(it.substr(it.find('\t') + 1))) staged.conflicts.emplace_back(fs::path(it));
   }
-  const std::string text =
-      git_bytes(top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames",
-                      "--diff-filter=u", "HEAD"});  // without conflicts
   std::vector<std::string> ids;
-  for (const RawChange& it : raw_changes(text)) {
+  for (const RawChange& it : changes) {
     const bool has_text = it.mode.starts_with("10") || it.mode.starts_with("12");
-    if (!paths.contains(it.path) || (!has_text && it.mode != it.kNone)) continue;
+    if (!paths.contains(it.path) || it.how == "U" || (!has_text && it.mode != it.kNone)) continue;
     if (has_text) ids.emplace_back(it.id);
     staged.files.push_back(
         {fs::path(it.path), std::string(it.mode), has_text ? kStagedText + ids.back() : ""});
@@ -182,6 +185,18 @@ FileState state_of(const KeptFile& file, const fs::path& directory) {
   return state;
 }
 
+// The same with what somebody has written there since. Nothing where that can't be told apart.
+std::optional<FileState> state_beside(const FileState& present, const KeptFile& file,
+                                      const fs::path& directory) {
+  FileState then = state_of(file, directory);
+  if (is_same(present, then) || digest_of(present) == file.left) return then;
+  FileState left = look(directory / (file.kept + kLeft));
+  if (digest_of(left) != file.left) return std::nullopt;
+  left.mode.reset();
+  const FileMutation done{{}, std::move(then), std::move(left)};
+  return without(present, {&done, 1});
+}
+
 }  // namespace
 
 std::string new_undo_id() {
@@ -198,11 +213,11 @@ Undo::~Undo() {
   if (!is_saved_) forget();
 }
 
-FileState Undo::keep(const fs::path& place, FileState present, std::string left,
+FileState Undo::keep(const fs::path& place, FileState present, const FileState& left,
                      const std::set<fs::path>& names) {
   KeptFile file{.path = place, .existed = present.exists, .mode = present.mode};
   file.names.assign(names.begin(), names.end());
-  file.left = std::move(left);
+  file.left = digest_of(left);
   if (present.link) {
     file.link = fs::path(*present.link);
   } else if (present.exists) {
@@ -215,22 +230,26 @@ FileState Undo::keep(const fs::path& place, FileState present, std::string left,
       present.stored_at = kept;
     }
     file.digest = digest_of(present);
+    // Without it nothing is joined with what somebody writes there.
+    if (left.content) {
+      replace_file(kept.native() + kLeft, *left.content, {.mode = kOwnerOnly, .may_be_lost = true});
+    }
   }
   record_->files.push_back(std::move(file));
   return present;
 }
 
-void Undo::keep_moved(const fs::path& place, const fs::path& now, std::string left) {
+void Undo::keep_moved(const fs::path& place, const fs::path& now, const FileState& left) {
   FileState there;  // of a folder there is nothing but its files
   if (is_folder(now)) {
     for (const auto& entry : fs::directory_iterator(now)) {
-      keep_moved(place / entry.path().filename(), entry.path(), "");
+      keep_moved(place / entry.path().filename(), entry.path(), {});
     }
   } else if (there = glance(now); there.exists && !there.link) {
     there.stored_at = directory_ / std::to_string(record_->files.size());
     keep_file_at(now, there.stored_at);
   }
-  keep(place, std::move(there), std::move(left));
+  keep(place, std::move(there), left);
 }
 
 void Undo::drop(const fs::path& place) {
@@ -316,14 +335,14 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     }
     return false;
   };
-  // Goes on with a file that is as it was left.
+  // Goes on with a file that can be as it was, but for what somebody has written since.
   const auto look_at = [&](const KeptFile& file, const auto& go_on) {
     try {
       const FileState present =
           is_behind_own(file.path) ? FileState() : look(machine.get(), file.path);
-      const FileState wanted = state_of(file, directory);
-      if (is_same(present, wanted)) return note_back(file);
-      if (digest_of(present) != file.left || !go_on(present, wanted)) {
+      const auto wanted = state_beside(present, file, directory);
+      if (wanted && is_same(present, *wanted)) return note_back(file);
+      if (!wanted || !go_on(present, *wanted)) {
         done.reasons.emplace(name(file.path), "Somebody has changed it since");
       }
     } catch (const std::exception& failure) {
@@ -333,7 +352,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   std::vector<const KeptFile*> changes;
   for (const KeptFile& it : record.files) {
     look_at(it, [&](const FileState& present, const FileState& wanted) {
-      undo->keep(it.path, present, digest_of(wanted), {it.names.begin(), it.names.end()});
+      undo->keep(it.path, present, wanted, {it.names.begin(), it.names.end()});
       changes.push_back(&it);
       return true;
     });

@@ -42,14 +42,14 @@ class Undo {
   Undo& operator=(const Undo&) = delete;
   ~Undo();
 
-  // What stands at a place that is about to hold something with the digest `left`. Gives the same
-  // state, which lasts whatever becomes of the place. Others may have the file on record by the
+  // What stands at a place that is about to hold `left`. Gives the same state, which lasts whatever
+  // becomes of the place. Others may have the file on record by the
   // `names` that it had before.
-  FileState keep(const std::filesystem::path& place, FileState present, std::string left,
+  FileState keep(const std::filesystem::path& place, FileState present, const FileState& left,
                  const std::set<std::filesystem::path>& names = {});
   // The same of a file, a link or a whole folder that was moved to `now` and goes for good.
   void keep_moved(const std::filesystem::path& place, const std::filesystem::path& now,
-                  std::string left);
+                  const FileState& left);
   // Forgets a place that stays as it is after all, if it is the last that was kept.
   void drop(const std::filesystem::path& place);
   // Also notes what is staged of these files.
@@ -71,8 +71,8 @@ class Undos {
   std::unique_ptr<Undo> begin(UndoScope scope) const;
   bool has(const std::string& session_id, const std::string& id) const;
 
-  // Gives all files of one what they held. Those that somebody has written since stay. What that
-  // replaces is kept as well.
+  // Gives all files of one what they held, with what somebody has written since. Those stay where
+  // he has changed the same lines. What that replaces is kept as well.
   struct BroughtBack {
     std::vector<std::string> restored, removed;       // paths below the root, or absolute
     std::map<std::string, std::string> reasons = {};  // why these are left

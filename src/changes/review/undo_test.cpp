@@ -26,7 +26,7 @@ TEST(Undos, SettleNoConflict) {
   EXPECT_THROW(work.git({"merge", "other"}), std::runtime_error);
   const std::string conflict = work.git({"ls-files", "--unmerged"});
   const auto both = read_file(work / "a").value();
-  const std::string left = digest_of(look(work / "a"));
+  const FileState left = look(work / "a");
 
   const Undos undos(StorageRoots::from_user_root(files.path()));
   const UndoScope scope{"chat", work.path()};
@@ -43,7 +43,7 @@ TEST(Undos, SettleNoConflict) {
   work.write("a", both);
   const UndoScope of_merge{"chat", work.path()};
   const auto merged = undos.begin(of_merge);
-  merged->keep(work / "a", look(work / "a"), digest_of({.exists = true, .content = "ours\n"}));
+  merged->keep(work / "a", look(work / "a"), {.exists = true, .content = "ours\n"});
   merged->save();
   work.git({"merge", "--abort"});
   undos.bring_back("chat", of_merge.id);

@@ -19,6 +19,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t kMostSteps = 1000;
+constexpr std::size_t kMostOfFile = 100;
 
 // A link may be written itself, or what it names.
 std::vector<fs::path> real_places(const fs::path& path) {
@@ -41,7 +42,16 @@ fs::path folder_around(const std::vector<fs::path>& places) {
 
 void add(TurnSteps& all, const std::vector<TurnStep>& steps) {
   all.note_lost();
-  all.steps.insert(all.steps.end(), steps.begin(), steps.end());
+  for (const TurnStep& step : steps) {
+    // Some editors save every second.
+    const auto is_same = [&](const TurnStep& it) {
+      return it.file_path && it.file_path == step.file_path;
+    };
+    if (std::ranges::count_if(all.steps, is_same) >= std::ptrdiff_t{kMostOfFile}) {
+      all.steps.erase(std::ranges::find_if(all.steps, is_same));
+    }
+    all.steps.push_back(step);
+  }
   if (all.steps.size() <= kMostSteps) return;
   all.steps.erase(all.steps.begin(), all.steps.end() - kMostSteps);
 }
@@ -84,11 +94,7 @@ struct UserWrites::Writing {
                it.file_path == begun.file_path && it.directory == begun.directory;
       });
       if (known == all.steps.end()) continue;
-      if (end(*known)) {
-        join_earlier(all.steps, known);
-      } else {
-        all.steps.erase(known);
-      }
+      if (!end(*known)) all.steps.erase(known);
     }
   }
 
@@ -104,23 +110,6 @@ struct UserWrites::Writing {
     const FileState left = look(*step.file_path);
     step.after = digest_of(left);
     return step.after != step.before || left.changed_at_ms != step.found_at_ms;
-  }
-
-  // Earlier saves of one file count as one where nobody else has written it in between. So what he
-  // saved once isn't forgotten for all that he saves later. The last one stays apart: a command may
-  // bring back what stood right before it.
-  static void join_earlier(std::vector<TurnStep>& all, std::vector<TurnStep>::iterator step) {
-    if (!step->file_path) return;
-    const auto is_same = [&](const TurnStep& it) { return it.file_path == step->file_path; };
-    const auto last = std::find_if(std::reverse_iterator(step), all.rend(), is_same);
-    if (last == all.rend() || last->ended_at_ms == 0) return;
-    const auto earlier = std::find_if(std::next(last), all.rend(), is_same);
-    if (earlier == all.rend() || earlier->ended_at_ms == 0 || earlier->after != last->before)
-      return;
-    last->begun_at_ms = earlier->begun_at_ms;
-    last->found_at_ms = earlier->found_at_ms;
-    last->before = earlier->before;
-    all.erase(std::next(earlier).base());
   }
 
   SavedDocument<TurnSteps>& saved;

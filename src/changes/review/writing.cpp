@@ -12,6 +12,7 @@
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
 #include "changes/review/coming_edits.h"
+#include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
 #include "changes/review/staged.h"
@@ -52,15 +53,19 @@ std::uint64_t last_change(fs::path file) {
   return changed;
 }
 
+// Whether a working tree may stand on another commit than at that moment. Each step is in git's
+// log, if there is one.
+bool may_have_moved(const GitDirectories& git, std::uint64_t since) {
+  const std::uint64_t last_step = change_time(git.own / "logs/HEAD");
+  return last_step == 0 || last_step + kClockTick >= since;
+}
+
 // The files of commits that have come since that one and that nobody has made here, as by a pull.
 std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
                                  std::uint64_t moment) {
   std::set<fs::path> files;
   const auto git = git_directories(root);
-  if (head.empty() || !git) return files;
-  // Each step of the branch is in the log, if there is one. The files wait to be looked at.
-  const std::uint64_t last_step = change_time(git->own / "logs/HEAD");
-  if (last_step > 0 && last_step + kClockTick < moment) return files;
+  if (head.empty() || !git || !may_have_moved(*git, moment)) return files;
   const auto now = current_commit(root);
   if (!now || now == head) return files;
   auto commits = commits_between(root, head, *now, moment / 1000);
@@ -154,7 +159,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   // Git is asked before the review is open, since others wait for that. Only a session that has
   // edited something needs to know: it has steps.
   const fs::path records = recording_->store.directory_of(recording_->scope);
-  if (fs::exists(TurnSteps::path(records, by_.session_id)) && git_directories(recording_->root)) {
+  const bool may_record = !found_.empty() || fs::exists(TurnSteps::path(records, by_.session_id));
+  if (may_record && git_directories(recording_->root)) {
     try {
       head_ = current_commit(recording_->root).value_or("");
     } catch (const std::system_error&) {
@@ -245,6 +251,12 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
           [&] { changed = record_all(told); });
   // All files are looked at for those that are gone. Nobody waits for that: the review isn't open.
   attempt("changes", "What was moved counts as deleted", [&] { record_moved(); });
+  attempt("changes", "What was committed stays up for review", [&] {
+    const auto git = git_directories(recording_->root);
+    if (recording_->scope.is_remote || !git || !may_have_moved(*git, begun_at_ms_)) return;
+    OpenReview review = recording_->store.open(recording_->scope);
+    accept_committed(review, recording_->events, earliest());
+  });
   return changed;
 }
 
@@ -333,7 +345,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // or somebody else has on record all that has become of it.
   if (!machine && is_named && told.empty() && present.exists &&
       found->second.state.changed_at_ms + kClockTick < earliest() &&
-      (is_same(found->second.state, present) ||
+      (is_same(found->second.state, present) || (brought_ && brought_->contains(place)) ||
        writer(review, place, present, earliest()) == Writer::somebody_else)) {
     return false;
   }
@@ -536,7 +548,8 @@ const std::vector<TurnSteps>& Writing::steps_since(const OpenReview& review,
   return steps_;
 }
 
-// Who has written the file since then.
+// Who has written the file since then. Whether the user may have, by what he has typed in a
+// terminal, is asked when the edit is taken back: his command may still run.
 Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
                                 const FileState& present, std::uint64_t since) const {
   if (recording_->scope.is_remote) return Writer::this_tool;
@@ -552,11 +565,10 @@ Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
       if (it.file_path) {
         const bool is_it = real == *it.file_path || review.is_same_file(*it.file_path, place);
         if (is_it) theirs.push_back(it);
-      } else if (writer == Writer::this_tool && it.begun_at_ms <= to + kClockTick &&
-                 (!it.directory || is_within(real, *it.directory)) &&
-                 (from <= it.end() + kClockTick ||
-                  std::ranges::count(it.unclear, real.native()) > 0)) {
-        writer = session.session_id.empty() ? Writer::somebody_else : Writer::unclear;
+      } else if (const bool is_named = std::ranges::count(it.unclear, real.native()) > 0;
+                 !session.session_id.empty() &&
+                 it.may_have_written(real, is_named ? 0 : from, to)) {
+        writer = Writer::unclear;
       }
     }
   };

@@ -402,6 +402,36 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
   }
 }
 
+// He types in the project's terminal while a command of the agent runs. His own command may last
+// longer.
+TEST_F(WritingTest, KeepsWhatTheUserMayHaveTypedMeanwhile) {
+  const std::string old = "1\n2\n3\n", edited = "agent\n2\n3\n", more = "his or the command's\n";
+  for (const bool is_in_project : {true, false}) {
+    for (const bool lasts_longer : {true, false}) {
+      leave("f", old);
+      {
+        const auto watch = begin("Edit");
+        watch->name("f");
+        write("f", edited);
+      }
+      sleep_for(std::chrono::milliseconds(3 * kClockTick));
+      const std::uint64_t begun_at_ms = now_ms();
+      const auto note = [&] {
+        reviews.user_writes().add_command(is_in_project ? root : files / "x", begun_at_ms,
+                                          now_ms());
+      };
+      {
+        const auto command = begin("ExecCommand");
+        write("f", edited + more);
+        if (!lasts_longer) note();
+      }
+      if (lasts_longer) note();
+      EXPECT_EQ(reject("f"), is_in_project ? old + more + "and says so" : old);
+    }
+    sleep_for(std::chrono::milliseconds(3 * kClockTick));
+  }
+}
+
 // What is gone for long wasn't removed by a command that has only just begun.
 TEST_F(WritingTest, TakesBackAFileThatACommandHasMadeOnceMore) {
   {
@@ -494,11 +524,113 @@ TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
   for (const auto& it : reviews.open(here).index().sessions.at("s").operations) {
     undecided.insert(fs::path(it.file_path).filename());
   }
-  EXPECT_EQ(undecided, (std::set<std::string>{"edited", "open"}));
+  EXPECT_EQ(undecided, std::set<std::string>{"open"});
   // Only the first edit of it is in the commit.
   const auto sessions = reviews.open(here).index().sessions;
   EXPECT_EQ(sessions.at("one").operations.size(), 1u);
   EXPECT_EQ(sessions.at("two").operations.size(), 1u);
+}
+
+// He has changed a line beside the agent's, or has corrected that.
+TEST_F(WritingTest, RefusesAllButHisOwnLines) {
+  const std::string old = "1\n2\n3\n4\n5\n", agents = "1\nagent\n3\n4\n5\n";
+  struct Case {
+    std::string his, second;  // the file as he has left it, and after another edit
+    std::string without_all, without_first, without_second;
+  };
+  for (const Case& it :
+       std::vector<Case>{{"1\nagent\nhis\n4\n5\n", "1\nagent\nhis\n4\nmore\n", "1\n2\nhis\n4\n5\n",
+                          "1\n2\nhis\n4\nmore\n", "1\nagent\nhis\n4\n5\n"},
+                         {"1\nhis\n3\n4\n5\n", "1\nhis\n3\n4\nmore\n",
+                          "1\nhis\n3\n4\n5\nand says so", "refused", "1\nhis\n3\n4\n5\n"}}) {
+    const auto begin_anew = [&] {
+      const std::string chat = new_undo_id();
+      leave("f", old);
+      for (const std::string& text : {agents, it.second}) {
+        const auto watch = begin("Edit", chat);
+        watch->name("f");
+        write("f", text);
+        watch->end();
+        if (text == agents) leave("f", it.his);
+      }
+      return chat;
+    };
+    EXPECT_EQ(reject("f", begin_anew()), it.without_all);
+    for (const auto& [at, outcome] : {std::pair(0, it.without_first), {1, it.without_second}}) {
+      const std::string chat = begin_anew();
+      OpenReview review = reviews.open(scope);
+      try {
+        const auto undone =
+            reject_operation(review, chat, std::string(review.edits_of(chat)[at].operation_id));
+        EXPECT_EQ(text("f"), outcome);
+        // What he writes then stays when the edit comes back.
+        write("f", outcome + "since\n");
+        undo(review, chat, undone.undo_id, events);
+        EXPECT_EQ(text("f"), it.second + "since\n");
+        EXPECT_EQ(review.edits_of(chat).size(), 2u);
+      } catch (const Failure&) {
+        EXPECT_EQ(outcome, "refused");
+      }
+    }
+  }
+}
+
+// What was released stays when he refuses what comes after it, whoever has committed it.
+TEST_F(WritingTest, AcceptsWhatAnybodyCommits) {
+  const std::string first = "1\nagent\n3\n4\n5\n", both = "1\nagent\n3\n4\nmore\n";
+  for (const auto& [line, is_committed] : std::map<std::string, bool>{
+           {"git commit -qam 2", true},
+           {"git checkout -qb new; git commit -qam 2; git checkout -q main; git merge -q new",
+            true},
+           {"git checkout -qb new; git commit -qam 2; git checkout -q main; echo > g", false},
+           {"echo > g; git add g; git commit -q --amend -m 2", false},
+           {"git commit -qam 2; git reset -q HEAD~", false},
+           {"git checkout -q -b new; git commit -q --allow-empty -m 2; git rebase -q --autostash "
+            "main",
+            false}}) {
+    for (const bool is_by_agent : {true, false}) {
+      const std::string chat = line + (is_by_agent ? " by the agent" : "");
+      in_shell(
+          "rm -rf .git g; git init -qb main; git config user.name A; git config user.email a@b; "
+          "seq 5 > f; git add f; GIT_COMMITTER_DATE='1700000000 +0000' git commit -qm 1");
+      sleep_for(std::chrono::milliseconds(3 * kClockTick));
+      const auto edit = [&](const std::string& text) {
+        const auto watch = begin("Edit", chat);
+        watch->name("f");
+        write("f", text);
+      };
+      edit(first);
+      {
+        const auto command = is_by_agent ? begin("ExecCommand", chat) : nullptr;
+        in_shell(line);
+      }
+      EXPECT_EQ(reviews.open(scope).edits_of(chat).empty(), is_by_agent && is_committed) << chat;
+      if (text("f") != first) write("f", first);
+      edit(both);
+      OpenReview review = reviews.open(scope);
+      accept_committed(review, events);
+      reject_session(review, chat, false);
+      EXPECT_EQ(text("f"), is_committed ? first : in_shell("seq 5")) << chat;
+    }
+  }
+}
+
+// His own text isn't lost where an agent has brought back what was committed before.
+TEST_F(WritingTest, AcceptsNothingThatWasCommittedBeforeTheEdit) {
+  in_shell(
+      "git init -q; seq 5 > f; git add f; GIT_COMMITTER_DATE='1700000000 +0000' "
+      "git -c user.name=A -c user.email=a@b commit -qm 1");
+  leave("f", "his\n");
+  {
+    const auto watch = begin("Edit");
+    watch->name("f");
+    in_shell(
+        "git checkout -q f; git -c user.name=A -c user.email=a@b commit -q --allow-empty -m 2");
+  }
+  OpenReview review = reviews.open(scope);
+  EXPECT_TRUE(accept_committed(review, events).empty());
+  reject_session(review, "s", false);
+  EXPECT_EQ(text("f"), "his\n");
 }
 
 TEST_F(WritingTest, TakesNothingBackWhileAnotherWindowChecksOut) {

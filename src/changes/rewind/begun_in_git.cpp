@@ -10,6 +10,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
+#include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/on_disk.h"
@@ -57,30 +58,6 @@ void quit_rebasing(const RetiredWork& work) {
   }
 }
 
-// Of files that have gone back: what is staged of them, if it has anything that went, or lacks what
-// came back. No checkpoint has seen most texts that a command stages on its way.
-RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<std::string>& files) {
-  const std::set<std::string_view> gone_back(files.begin(), files.end());
-  std::vector<std::string> paths, ids;
-  const CheckpointSnapshot& then = work.moments.back();
-  for (const CheckpointFileRecord& it : then.files) {
-    if (staged_id(it).empty() || !gone_back.contains(it.path)) continue;
-    paths.push_back(it.path);
-    ids.push_back(staged_id(it));
-  }
-  RefusedTexts refused;
-  const FileStates held = states_in_snapshot(then, {paths.begin(), paths.end()});
-  const Blobs staged(work.workspace, ids);
-  for (std::size_t at = 0; at < ids.size(); ++at) {
-    const std::string& path = paths[at];
-    const FileMutation went{path, look(work.workspace / path), held.at(path)};
-    const FileState text{.exists = true, .content = std::string(staged.texts()[at].value_or(""))};
-    const auto rest = without(text, {&went, 1});
-    if (!rest || !has_same_content(*rest, text)) refused[path].insert(ids[at]);
-  }
-  return refused;
-}
-
 // Of files that have gone back: those of which something was staged, until the turns left nothing
 // but what is committed, as "git reset --hard" does.
 std::vector<std::string> staged_until_reset(const RetiredWork& work,
@@ -96,21 +73,61 @@ std::vector<std::string> staged_until_reset(const RetiredWork& work,
   return paths;
 }
 
-// Git's ids of what the current commit has of the files that are in conflict again: with that the
-// turns may have settled it.
-void add_committed(const RetiredWork& work, RefusedTexts& texts) {
-  std::vector<std::string> paths;
+// Files that a command of the turns has staged as they are, as "git add -A" does: also those of the
+// user that stay. What is staged in another form nobody else may have, so it isn't touched.
+FilePaths staged_as_they_are(const RetiredWork& work) {
+  FilePaths paths;
+  const auto& moments = work.moments;
+  // With the first moment at which it was so.
+  using Staged = std::pair<std::string_view, std::size_t>;
+  std::map<std::string_view, Staged> staged;
+  for (std::size_t at = 0; at < moments.size(); ++at) {
+    std::map<std::string_view, Staged> now;
+    for (const CheckpointFileRecord& it : moments[at].files) {
+      if (!it.staged) continue;
+      const auto known = staged.find(it.path);
+      const bool is_same = known != staged.end() && known->second.first == *it.staged;
+      now.emplace(it.path, is_same ? known->second : Staged(*it.staged, at));
+    }
+    staged = std::move(now);
+  }
+  for (const CheckpointFileRecord& it : moments.back().files) {
+    const std::size_t first = it.staged ? staged.at(it.path).second : 0;
+    if (first == 0 || (it.deleted ? "" : it.blob_oid) != staged_id(it)) continue;
+    const std::uint64_t begin = moments[first - 1].captured_at_ms + 1;
+    const std::uint64_t end = moments[first].captured_at_ms;
+    if (work.ran_unseen(begin, end - kClockTick - 1) && !work.ran_beside(it.path, begin, end) &&
+        !work.is_on_others_record(it.path, begin, end)) {
+      paths.insert(it.path);
+    }
+  }
+  return paths;
+}
+
+// What went, of these files and of what is staged of others, by their places. Without a text where
+// none is staged.
+std::map<fs::path, TakenBack> taken_back(const RetiredWork& work,
+                                         const std::vector<std::string>& files) {
+  FilePaths all = staged_as_they_are(work), conflicts;
+  all.insert(files.begin(), files.end());
+  std::map<fs::path, TakenBack> taken;
+  for (const std::string& path : all) taken[work.workspace / path];
   for (const CheckpointFileRecord& it : work.moments.front().files) {
-    if (it.in_conflict && texts.contains(it.path)) paths.push_back(it.path);
+    if (it.in_conflict && all.contains(it.path)) conflicts.insert(it.path);
   }
-  if (paths.empty()) return;
-  std::vector<std::string> look = {"--literal-pathspecs", "ls-tree", "-z", "HEAD", "--"};
-  look.insert(look.end(), paths.begin(), paths.end());
-  const std::string committed = git_bytes(work.workspace, std::move(look));
-  for (std::string_view entry : split_records(committed)) {  // "{mode} blob {id}\t{path}"
-    const std::string_view facts = take_until('\t', entry);
-    texts.find(entry)->second.emplace(facts.substr(facts.rfind(' ') + 1));
+  FilePaths with_text = conflicts;  // git doesn't tell of one that was settled as it is committed
+  for (const CheckpointFileRecord& it : work.moments.back().files) {
+    if (!staged_id(it).empty() && all.contains(it.path)) with_text.insert(it.path);
+    if (!it.in_conflict) continue;
+    with_text.erase(it.path);
+    // Nobody has settled it since.
+    if (conflicts.contains(it.path)) taken.erase(work.workspace / it.path);
   }
+  for (auto& [path, stood] : states_in_snapshot(work.moments.back(), with_text)) {
+    const fs::path place = work.workspace / path;
+    taken[place] = {{{path, look(place), stood}}, stood};
+  }
+  return taken;
 }
 
 }  // namespace
@@ -130,13 +147,23 @@ std::optional<std::string> find_rebased(const RetiredWork& work) {
   return std::nullopt;
 }
 
-void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
+std::map<std::string, std::string> lost_branches(const RetiredWork& work) {
+  std::map<std::string, std::string> lost;
+  if (work.moments.empty() || work.unseen.empty()) return lost;
+  std::set<std::string_view> known;  // with what has another name
+  for (const auto& [name, commit] : work.moments.back().branches) known.insert({name, commit});
+  for (const auto& [name, commit] : work.moments.front().branches) {
+    if (known.contains(name) || known.contains(commit)) continue;
+    lost.emplace("git branch: " + name,
+                 fill_in("It was deleted. \"git branch {} {}\" brings it back", name, commit));
+  }
+  return lost;
+}
+
+bool tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 const std::map<std::string, std::string>& renamed) {
-  if (work.moments.empty() || files.empty()) return;
-  attempt("changes", "What was taken back may still be staged", [&] {
-    RefusedTexts texts = staged_with_what_went(work, files);
-    for (const std::string& path : files) texts[path].insert("");  // that the file is deleted
-    add_committed(work, texts);
+  if (work.moments.empty()) return true;
+  return attempt("changes", "What was taken back may still be staged", [&] {
     StagedBefore before;
     for (const CheckpointFileRecord& it : work.moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);
@@ -145,11 +172,14 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
       const fs::path place = work.workspace / now;
       if (is_there(place)) before.insert_or_assign(now, staged_as_it_is(work.workspace, place));
     }
+    std::map<fs::path, std::string> by_place;
+    for (const auto& [path, entry] : before) by_place.emplace(work.workspace / path, entry);
     quit_rebasing(work);
     quit_merging(work);
     give_back_staged(work.moments.front(), files);
-    unstage(work.workspace, texts, before);
+    const auto unclear = unstage(taken_back(work, files), by_place);
     stage_again(work.workspace, staged_until_reset(work, files), before);
+    if (!unclear.empty()) throw Failure("It is still staged in " + unclear.begin()->string());
   });
 }
 

@@ -12,6 +12,7 @@
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -146,9 +147,21 @@ class Planner {
     return is_there_itself(work_.workspace, path) && !own_.contains(path);
   }
 
+  // Whether the file is as it was, and nothing was there meanwhile that no commit has: a command
+  // has looked at another branch.
+  bool is_untouched(const FilePast& past) const {
+    const FileThen& then = past.changes.front().before;
+    if (then.path != past.path() || then.text != past.changes.back().after.text) return false;
+    return std::ranges::all_of(past.changes, [&](const PastChange& it) {
+      const auto& moment = it.after.moment;
+      return moment && !differs_from_commit(it.after.path, work_.moments[*moment]);
+    });
+  }
+
   void take_back(const FilePast& past) {
     const auto& all = past.changes;
     const std::string& now = past.path();
+    if (is_untouched(past)) return;
     if (work_.brought.contains(now) && take_back_brought(past)) return;
     for (const PastChange& it : all) {
       if (it.whose != Whose::unclear) continue;
@@ -163,6 +176,9 @@ class Planner {
       // What others have removed stays away.
       const bool is_lost = first->before.exists() && !work_.committed.contains(now);
       if (is_lost) plan_.refusals.emplace(now, fill_in(kChangedSince, now));
+      const auto& others = of_file(work_.others, now);
+      const bool is_by_chat = !others.empty() && others.back().turn_id && others.back().after == "";
+      if (is_lost && is_by_chat) plan_.leave({now}, "Another chat has removed it since");
     } else if (!subtract(past)) {
       plan_.refusals.emplace(now,
                              fill_in(is_last_others(past) ? kChangedSince : kChangedBetween, now));
@@ -177,7 +193,7 @@ class Planner {
     for (auto it = past.changes.rbegin(); it != past.changes.rend(); ++it) {
       const FileThen& then = it->before;
       if (!then.exists()) continue;
-      if (work_.find_kept(then.path, then.text) &&
+      if (work_.find_kept(then.path, then.text, then.moment.has_value()) &&
           take_from_records(then, past.changes.back().after))
         return;
       if (!then.moment) continue;
@@ -189,14 +205,17 @@ class Planner {
   // Files that have come with commits which nobody has made here.
   bool take_back_brought(const FilePast& past) {
     const std::string& path = past.path();
-    if (work_.committed.contains(path)) return false;
+    const bool has_others = std::ranges::any_of(past.changes, [](const PastChange& it) {
+      return it.whose != Whose::turns && !it.is_brought;
+    });
+    if (has_others || work_.committed.contains(path)) return false;
     if (!differs_from_commit(path, work_.moments.back())) {
       if (!work_.edits.contains(path)) {
         plan_.leave({path}, "It has come with commits that were made elsewhere");
       }
       return true;
     }
-    if (past.has(Whose::others) || differs_from_commit(path, work_.moments.front())) return false;
+    if (differs_from_commit(path, work_.moments.front())) return false;
     as_committed_.insert(path);
     return true;
   }
@@ -230,14 +249,19 @@ class Planner {
   }
 
   // What a file was, as the records or else the checkpoints have it.
-  std::optional<FileState> state_of(const FileThen& then, const std::string& now) {
+  std::optional<FileState> state_of(const FileThen& then, const FilePast& past) {
     if (!then.exists()) return FileState();
-    for (const std::string& path : {then.path, now}) {
-      if (const KeptState* const kept = work_.find_kept(path, then.text)) {
+    for (const std::string& path : {then.path, past.path()}) {
+      if (const KeptState* const kept = work_.find_kept(path, then.text, then.moment.has_value())) {
         if (auto state = kept->load()) return state;
       }
     }
-    if (!then.moment) return std::nullopt;
+    if (!then.moment) {  // a later one may have the same text
+      const auto same = std::ranges::find_if(past.changes, [&](const PastChange& it) {
+        return it.after.moment && it.after.text == then.text;
+      });
+      return same == past.changes.end() ? std::nullopt : state_of(same->after, past);
+    }
     const auto [known, is_new] = states_.try_emplace(*then.moment);
     if (is_new) {
       FilePaths paths;
@@ -267,7 +291,7 @@ class Planner {
     std::vector<FileMutation> edits;
     for (const PastChange& it : past.changes) {
       if (!goes(it)) continue;
-      const auto before = state_of(it.before, past.path()), after = state_of(it.after, past.path());
+      const auto before = state_of(it.before, past), after = state_of(it.after, past);
       if (!before || !after) return std::nullopt;
       if (!has_same_content(*before, *after)) edits.push_back({it.after.path, *before, *after});
     }
@@ -426,7 +450,7 @@ class Planner {
       change.is_expected = expect_digest(is_seen ? present.text : digest_at(place));
     }
     if (then.exists()) {
-      const KeptState* const state = work_.find_kept(path, then.text);
+      const KeptState* const state = work_.find_kept(path, then.text, then.moment.has_value());
       if (!state) return false;
       change.content = [blob = state->blob] { return read_file(blob).value(); };
       change.mode = state->mode;
@@ -612,6 +636,12 @@ void RestorePlan::leave_rest(FilePaths files, const std::string& reason) {
   leave(files, reason);
 }
 
-RestorePlan plan_restore(const RetiredWork& work) { return Planner(work).plan(); }
+RestorePlan plan_restore(const RetiredWork& work) {
+  RestorePlan plan = Planner(work).plan();
+  for (const auto& [path, reason] : plan.left) {
+    log_debug("changes", [&] { return path + " stays: " + reason; });
+  }
+  return plan;
+}
 
 }  // namespace brask

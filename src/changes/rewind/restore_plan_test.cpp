@@ -376,6 +376,22 @@ TEST_F(Restore, NamesWhatTheUserMayHaveSavedBeforeACommand) {
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
+
+  // He may have had that text, and lost it, unless it is on the branch that was looked at.
+  for (const bool is_committed : {false, true}) {
+    if (is_committed) {
+      work.git({"checkout", "-q", "-b", "other"});
+      work.write("f", "command's");
+      work.commit();
+      done.moments.resize(1);
+      done.moments.push_back(capture("there"));
+      work.git({"checkout", "-q", "main"});
+    }
+    work.write("f", "old");
+    done.moments.push_back(capture("back"));
+    done.unseen = {{then.captured_at_ms + 1, done.moments.back().captured_at_ms, true, true}};
+    EXPECT_EQ(left_by(plan_restore(done)), is_committed ? FilePaths() : FilePaths{"f"});
+  }
 }
 
 // Then a "git checkout" has cost the user all that he had not committed, and nothing stands there
@@ -484,6 +500,34 @@ TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
+}
+
+// A power cut leaves files empty that were written a moment before, or zero bytes in them.
+TEST_F(Restore, BringsBackWhatAPowerCutHasLeftHalf) {
+  using namespace std::string_literals;
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
+  for (const auto& [left, after] : {std::pair{""s, "old\n"s},
+                                    {"old\nco\0\0\0"s, "old\n"s},
+                                    {"saved since\0"s, "saved since\0"s}}) {
+    for (const char* name : {"f", "emptied"}) work.write(name, "old\n");
+    work.commit();
+    const auto then = capture("then");
+    pause();
+    work.write("f", "old\ncommand\n");
+    pause();
+    const auto done = capture("done");
+    pause();
+    work.write("f", left);
+    work.write("emptied", "");  // by the user
+    RetiredWork gone = since(then);
+    gone.moments.insert(gone.moments.begin() + 1, done);
+    gone.unseen = {{then.captured_at_ms, done.captured_at_ms}};
+    const RestorePlan plan = plan_restore(gone);
+    EXPECT_EQ(plan.left.contains("f"), left == after);
+    apply(plan);
+    EXPECT_EQ(read_file(work / "f"), after);
+    EXPECT_EQ(read_file(work / "emptied"), "");
+  }
 }
 
 TEST_F(Restore, RefusesToWriteBehindLinks) {
@@ -675,7 +719,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     return output.text;
   };
   const std::string look =
-      "find . -path ./.git -prune -o -type f -printf '%m %p ' -exec cksum {} +";
+      "find . -path ./.git -prune -o -type f -printf '%m %p\\n' -exec cksum {} + | sort";
   const std::string staged =
       "git ls-files -t --stage; cat .git/HEAD; git rev-parse HEAD; "
       "find .git -name MERGE_HEAD -o -name CHERRY_PICK_HEAD -o -name rebase-merge";
@@ -702,11 +746,13 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
             "echo 2 > b; echo 2 > new; echo 2 > app/a; git add .; git gc -q --prune=now"},
            {"echo mine | tee b > new; git add .; echo later > b; git rm -q app/a",
             "git reset -q --hard; git gc -q --prune=now"},
+           {"echo mine | tee b > mine; rm app/a", "git add -A"},
            {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"},
            // A commit that concludes a merge without its files would undo them for everybody.
            {theirs, "git merge -q side || :"},
            {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
            {theirs + ":", "git cherry-pick side || :"},
+           {theirs + "git merge -q side || :", "echo 4 > b"},
            {theirs + "git merge -q side || :", "echo 4 > b; git add b"},
            {theirs + "git merge -q side || true", "git checkout -q --ours b; git add b"},
            {theirs + "git merge -q side || echo 3 > b; git add b", "echo 4 > b"},
@@ -922,6 +968,7 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
     std::string command, meanwhile;
     std::string after;  // files as "path=lines"
     std::string left = {};
+    bool is_kept = true;  // between the two
   };
   const auto in_shell = [&](const std::string& line) {
     const Output output =
@@ -938,6 +985,7 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
            {"echo x >> cart/a", "git add .; git commit -qm 2; git rm -qr cart", ""},
            {"echo x > cart/b", "git stash -qu", "cart/a=1,key,2,3,4", "cart/b"},
            {"echo x > cart/b", "mv cart basket", "basket/a=1,key,2,3,4"},
+           {"echo x >> cart/a", "mv cart basket", "basket/a=1,key,2,3,4", "", false},
            {"sed -i s/4/x/ cart/a", others + "cart/a", "cart/a=1his,2,3,4"},
            {"git mv cart shop", others + "shop/a", "cart/a=1his,2,3,4"},
            {"git mv cart/a cart/b; sed -i s/4/x/ cart/b", others + "cart/b", "cart/a=1his,2,3,4"},
@@ -956,9 +1004,11 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
     sleep_for(std::chrono::milliseconds(20));
     const auto done = capture("done");
     in_shell(it.meanwhile);
-    const RestorePlan plan = plan_restore({.workspace = work.path(),
-                                           .moments = {then, done, capture("now")},
-                                           .unseen = {{then.captured_at_ms, end}}});
+    RetiredWork past{.workspace = work.path(),
+                     .moments = {then, done, capture("now")},
+                     .unseen = {{then.captured_at_ms, end}}};
+    if (!it.is_kept) past.moments.erase(past.moments.begin() + 1);
+    const RestorePlan plan = plan_restore(past);
     apply(plan);
     std::string files, left;
     for (auto [path, text] : files_of(work.path())) {

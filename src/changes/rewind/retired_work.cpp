@@ -106,15 +106,22 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
   const auto add_edit = [&](const std::string& session, const std::string& path,
                             const TurnStep& step) {
-    if (session != session_id) {
-      others[path].push_back(step);
+    if (session != session_id || step.is_gone) {
+      if (step.end() >= since) others[path].push_back(step);
     } else if (step.begun_at_ms >= since && goes(step)) {
       edits[path].push_back(step);
     }
   };
   auto noted = review.steps_since(since);
+  // Each review knows what the user has written.
+  if (std::exchange(has_users_steps, true)) {
+    std::erase_if(noted, [](const TurnSteps& it) { return it.session_id.empty(); });
+  }
   for (TurnSteps& of_session : noted) {
-    if (of_session.session_id == session_id) std::erase_if(of_session.steps, &TurnStep::is_gone);
+    if (of_session.session_id == session_id) {
+      std::erase_if(of_session.steps,
+                    [](const TurnStep& it) { return it.is_gone && !it.file_path; });
+    }
     for (TurnStep& it : of_session.steps) {
       if (!it.moved_from.empty()) it.before.clear();  // the turns have made it there
       // An edit has the time of its file, and goes on record right after that.
@@ -127,13 +134,18 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     if (session == session_id) {
       std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
       for (const TurnStep& it : steps) std::ranges::copy(it.parked, std::back_inserter(parked));
+      for (const std::string& it : contents_of(steps)) {
+        const std::string digest = it.substr(content_of("").size());
+        const fs::path blob = review.blob_path(it);
+        if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
+      }
     }
     for (const TurnStep& it : steps) {
       if (!it.moved_from.empty() && !moments.empty()) continue;  // these tell of it
       if (it.file_path) {
         if (const auto path = path_of(*it.file_path)) {
           add_edit(session, *path, it);
-        } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
+        } else if (session == session_id && it.begun_at_ms >= since && goes(it) && !it.is_gone) {
           elsewhere.emplace(review.resolve(*it.file_path), it);
         }
       } else if (session == session_id && it.begun_at_ms >= since) {
@@ -254,10 +266,7 @@ bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
 
 bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,
                              std::uint64_t end) const {
-  return std::ranges::any_of(beside, [&](const Beside& it) {
-    return begin <= it.end + kClockTick && it.begin <= end + kClockTick &&
-           (it.folder.empty() || path.starts_with(it.folder + "/"));
-  });
+  return std::ranges::any_of(beside, [&](const AtWork& it) { return it.on(path, begin, end); });
 }
 
 bool RetiredWork::is_on_others_record(const std::string& path, std::uint64_t begin,
@@ -267,14 +276,16 @@ bool RetiredWork::is_on_others_record(const std::string& path, std::uint64_t beg
   });
 }
 
-const KeptState* RetiredWork::find_kept(const std::string& path, const std::string& digest) const {
+const KeptState* RetiredWork::find_kept(const std::string& path, const std::string& digest,
+                                        bool is_in_checkpoint) const {
   const KeptState* found = nullptr;
   for (const KeptEdit& it : of_file(kept, path)) {
     for (const KeptState* one : {&it.before, &it.after}) {
       if (!one->blob.empty() && one->digest == digest) found = one;
     }
   }
-  return found;
+  const auto other = accepted.find(digest);
+  return found || is_in_checkpoint || other == accepted.end() ? found : &other->second;
 }
 
 std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {

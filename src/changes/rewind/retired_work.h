@@ -52,13 +52,7 @@ struct RetiredWork {
     bool is_unkept = false;
   };
   std::vector<Span> unseen = {};
-  // When somebody else may have written any file in a folder, or anywhere if that is empty.
-  struct Beside {
-    std::uint64_t begin = 0;
-    std::uint64_t end = 0;
-    std::string folder = {};
-  };
-  std::vector<Beside> beside = {};
+  std::vector<AtWork> beside = {};             // of others, by folders in the workspace
   std::set<std::string> sessions_beside = {};  // chats whose tools these were
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
   // nobody's record, may be its doing.
@@ -70,6 +64,8 @@ struct RetiredWork {
   std::map<std::string, std::vector<TurnStep>> others = {};
   // The texts of those edits of the session that the user hasn't decided on yet.
   std::map<std::string, std::vector<KeptEdit>> kept = {};
+  // Those of its other edits, by their digests.
+  std::map<std::string, KeptState> accepted = {};
   // Files that came with commits which nobody has made here meanwhile, as by a pull.
   FilePaths brought = {};
   // Files in commits that were made here meanwhile.
@@ -80,6 +76,8 @@ struct RetiredWork {
   // The first edits of files outside the workspace, by their places. Only the user takes these
   // back.
   std::map<std::string, TurnStep> elsewhere = {};
+
+  bool has_users_steps = false;  // among those
 
   // By how much a file may have changed later than its time says; see ask_clock_of().
   std::uint64_t time_grain = 0;
@@ -113,8 +111,10 @@ struct RetiredWork {
   // Whether somebody else has the file on record.
   bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
 
-  // What the records have of a file when it had that digest; null when they lack that text.
-  const KeptState* find_kept(const std::string& path, const std::string& digest) const;
+  // What the records have of a file when it had that digest; null when they lack that text. Of
+  // accepted edits they don't know the permissions, which a checkpoint does.
+  const KeptState* find_kept(const std::string& path, const std::string& digest,
+                             bool is_in_checkpoint) const;
   // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
   std::optional<std::string> held_at(std::size_t moment, const std::string& path) const;
 

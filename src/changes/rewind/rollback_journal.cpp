@@ -266,7 +266,7 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   if (change.content) content = change.content();
   const auto keep_for_undo = [&] {
     if (!journal.is_in_workspace(change.path)) return;
-    undo.keep_moved(change.path, aside, content ? sha256_hex(*content) : "");
+    undo.keep_moved(change.path, aside, {.exists = content.has_value(), .content = content});
   };
   // Such a file stays where it is and gets the new text, and what is put aside is a copy.
   const auto here = status_of(change.path);

@@ -8,7 +8,6 @@
 #include <span>
 #include <utility>
 
-#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
@@ -30,6 +29,7 @@
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/parked_again.h"
+#include "changes/review/perhaps_his.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/begun_in_git.h"
 #include "changes/rewind/between_moments.h"
@@ -196,51 +196,28 @@ TurnCut cut_at(const GoneBack& target, const TurnCheckpointRecord* checkpoint, c
   return cut;
 }
 
-// Whether the tool may change files without a word, as commands do: only checkpoints know that.
-bool is_unseen(const ToolItemData& tool) {
-  const ToolEffect effect = effect_of(tool.tool_name);
-  const auto line = tool.tool_call.input["cmd"].text();
-  if (effect == ToolEffect::runs_commands && line) return !only_reads(*line);
-  return effect != ToolEffect::edits && !changes_no_files(effect);
-}
-
-// Whether `edits`, which the user may still decide on, have all that a turn has done to files.
-bool is_on_record(const DialogTurnData& turn, const std::vector<OperationRecord>& edits) {
-  std::ptrdiff_t done = 0;
-  for (const ModelRoundData& round : turn.model_rounds) {
-    for (const ToolItemData& item : round.tool_items) {
-      if (is_unseen(item)) return false;
-      const bool is_edit = effect_of(item.tool_name) == ToolEffect::edits;
-      if (is_edit && item.tool_result && item.tool_result->success) ++done;
-    }
-  }
-  return done <= std::ranges::count_if(edits, [&](const OperationRecord& it) {
-           return it.turn_id ? it.turn_id == turn.turn_id : it.turn_index == turn.turn_index;
-         });
-}
-
-// The same of all turns that go.
-bool are_on_record(ReviewStore& reviews, const std::string& session_id, const SessionScope& scope,
-                   std::span<const StoredTurn> turns, const TurnIds& gone) {
-  std::vector<OperationRecord> edits;
+// What is on record of the turns that go.
+std::vector<TurnStep> steps_of(ReviewStore& reviews, const std::string& session_id,
+                               const SessionScope& scope, const TurnCut& cut) {
+  std::vector<TurnStep> steps;
   for (const auto& place : reviews.scopes_of(scope.workspace_id, *scope.workspace_path)) {
     const OpenReview review = reviews.open(place);
-    std::ranges::copy(review.edits_of(session_id), std::back_inserter(edits));
+    std::ranges::copy_if(
+        TurnSteps::read(review.directory(), session_id).steps, std::back_inserter(steps),
+        [&](const TurnStep& it) { return !it.is_gone && cut.takes(it.turn_id, it.turn_index); });
   }
-  return std::ranges::all_of(turns, [&](const StoredTurn& it) {
-    return !gone.contains(it.turn.turn_id) || is_on_record(it.turn, edits);
-  });
+  return steps;
 }
 
 // The first of these turns may have been cut off as it began, before anything was kept. Null when
 // one may have changed files by the next moment of which there is a checkpoint.
 const TurnCheckpointRecord* next_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
-                                            std::span<const StoredTurn> turns,
-                                            const TurnIds& gone) {
+                                            std::span<const StoredTurn> turns, const TurnIds& gone,
+                                            const std::vector<TurnStep>& steps) {
   for (const StoredTurn& it : turns) {
     if (!gone.contains(it.turn.turn_id)) continue;
     if (const auto* found = find_checkpoint(checkpoints, it.turn.turn_id)) return found;
-    if (!is_on_record(it.turn, {})) break;
+    if (std::ranges::count(steps, it.turn.turn_id, &TurnStep::turn_id) > 0) break;
   }
   return nullptr;
 }
@@ -296,25 +273,23 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
   return names;
 }
 
-// Which of the files have changed only while commands ran that don't name them. Whoever saves one
-// in another program at that moment leaves no trace.
-FilePaths changed_beside(const std::vector<std::string>& files, const RetiredWork& work,
-                         std::span<const StoredTurn> turns, const TurnIds& gone) {
-  std::string said;
+// Which of the files have changed while commands ran that don't name them. What an agent has edited
+// comes first: the user may have corrected that.
+std::vector<std::string> changed_beside(std::vector<std::string> files, const RetiredWork& work,
+                                        std::span<const StoredTurn> turns, const TurnIds& gone) {
+  NamedByCommands named;
   for (const StoredTurn& it : turns) {
-    if (!gone.contains(it.turn.turn_id)) continue;
-    for (const ModelRoundData& round : it.turn.model_rounds) {
-      for (const ToolItemData& tool : round.tool_items) {
-        if (is_unseen(tool)) said += write_json(tool.tool_call.input);
-      }
-    }
+    if (gone.contains(it.turn.turn_id)) named.add(it.turn);
   }
-  FilePaths names;
-  for (const std::string& path : files) {
-    const bool is_named = said.find(fs::path(path).filename().native()) != said.npos;
-    if (!is_named && !work.edits.contains(path)) names.insert(path);
-  }
-  return names;
+  std::erase_if(files, [&](const std::string& path) {
+    const auto& edits = of_file(work.edits, path);
+    return work.brought.contains(path) ||
+           (!edits.empty() && std::ranges::none_of(edits, [&](const TurnStep& it) {
+             return named.ran_at(it.begun_at_ms);
+           }));
+  });
+  std::ranges::stable_partition(files, [&](const auto& path) { return work.edits.contains(path); });
+  return named.leave_out(std::move(files));
 }
 
 // Edits of turns that are gone aren't up for review any more.
@@ -464,8 +439,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
 
   // The agents of other programs tell of their tools when they like.
   const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
+  std::vector<TurnStep> steps;
+  if (takes_files(request)) steps = steps_of(reviews_, id, scope, cut);
   if (!checkpoint && takes_files(request) && tells_all &&
-      (checkpoint = next_checkpoint(checkpoints, turns.stored, cut.gone))) {
+      (checkpoint = next_checkpoint(checkpoints, turns.stored, cut.gone, steps))) {
     scope = find_scope(request, checkpoint);
   }
 
@@ -476,8 +453,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto plan_work = [&] {
     const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
     const bool is_whole = is_kept && (!request.is_strict || checkpoint->snapshot.omissions.empty());
-    const bool is_recorded =
-        !is_whole && tells_all && are_on_record(reviews_, id, scope, turns.stored, cut.gone);
+    // Tools that may change files without a word have no file there.
+    const bool is_recorded = tells_all && (!checkpoint || checkpoint->notes_tools) &&
+                             std::ranges::all_of(steps, [](auto& it) { return !!it.file_path; });
     if (!is_recorded && !checkpoint) {
       throw Failure(
           "Nothing was kept of the files at that moment. The conversation can go back alone");
@@ -487,18 +465,19 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
           fill_in("Cannot restore incomplete kernel checkpoint '{}'", checkpoint->checkpoint_id));
     }
     Files planned = plan_files(id, scope, checkpoint, checkpoints, in_turns, cut, tells_all);
-    const auto may_have_more = [&] {
-      return !tells_all || !checkpoint->notes_tools ||
-             planned.work.ran_unseen(checkpoint->captured_at_ms, change_time_from_now());
-    };
-    if (!is_kept && !is_recorded && may_have_more()) {
+    if (request.is_strict && !planned.plan.refusals.empty()) {
+      throw Failure(planned.plan.refusals.begin()->second);
+    }
+    if (!is_kept && planned.plan.changes.empty() && !planned.plan.left.empty()) {
+      const auto& [path, reason] = *planned.plan.left.begin();
+      throw Failure(fill_in(
+          "No file can go back. '{}' stays: {}. The conversation can go back alone", path, reason));
+    }
+    if (!is_kept && !is_recorded) {
       if (planned.work.edits.empty()) throw no_files(checkpoint->snapshot);
       planned.plan.leave(
           {checkpoint->workspace_path},
           "What commands did there stays: " + why_nothing_is_kept(checkpoint->snapshot));
-    }
-    if (request.is_strict && !planned.plan.refusals.empty()) {
-      throw Failure(planned.plan.refusals.begin()->second);
     }
     return planned;
   };
@@ -543,6 +522,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
   done.undo = files.undo;
+  done.left.merge(lost_branches(files.work));
   done.head_then = files.work.former_head();
   const CancelShield shield;
   const fs::path& workspace = files.work.workspace;
@@ -576,7 +556,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   lock.reset();
   const std::vector<std::string> gone_back = done.files();
-  tidy_index(files.work, gone_back, files.plan.renamed);
+  if (!tidy_index(files.work, gone_back, files.plan.renamed)) {
+    done.left.emplace("git index", "Git couldn't change it, so what went may still be staged");
+  }
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", [&] { step(); });

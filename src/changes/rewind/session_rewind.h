@@ -59,8 +59,8 @@ struct GoneBack {
   std::optional<std::string> message = {};  // what the user had said in it
   Json images = {};                         // that he had sent with that
   std::vector<std::string> replaced = {}, removed = {};
-  // Files of these that the user may have written as well: only commands have, or he meanwhile.
-  FilePaths doubtful = {};
+  // Files of these that the user may have written as well: commands have, or he meanwhile.
+  std::vector<std::string> doubtful = {};
   Reasons left = {};  // files that may have changed, and stay
   std::optional<std::string> undo = {};
   std::optional<std::string> head_then = {};  // the commit, if the branch stands on another now

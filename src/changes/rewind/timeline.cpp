@@ -1,10 +1,10 @@
 #include "changes/rewind/timeline.h"
 
 #include <algorithm>
+#include <fstream>
 #include <iterator>
 #include <map>
 #include <set>
-#include <tuple>
 #include <utility>
 
 #include "base/files/change_time.h"
@@ -55,8 +55,7 @@ class Timeline {
     }
     std::vector<FilePast> all;
     for (Row& row : rows_) {
-      if ((row.past.has(Whose::turns) || row.past.has(Whose::unclear)) &&
-          !has_another_name(row.past)) {
+      if (row.past.has(Whose::turns) || row.past.has(Whose::unclear)) {
         all.push_back(std::move(row.past));
       }
     }
@@ -72,31 +71,12 @@ class Timeline {
   struct Step {
     const TurnStep* it;
     Whose whose;
-    // What the user saves again and again is one step, from before the first time to after the
-    // last.
-    bool only_begins = false, only_ends = false;
   };
 
   Row& row_at(const std::string& path) {
     const auto [known, is_new] = rows_by_path_.try_emplace(path, rows_.size());
     if (is_new) rows_.emplace_back();
     return rows_[known->second];
-  }
-
-  // Whether an edited file had this name, and the user has renamed it since: the records have its
-  // new one.
-  bool has_another_name(const FilePast& past) const {
-    if (work_.edits.contains(past.path()) || is_there_itself(work_.workspace, past.path())) {
-      return false;
-    }
-    return std::ranges::any_of(past.changes, [&](const PastChange& it) {
-      const auto* file =
-          it.after.moment ? moments_.record(*it.after.moment, it.after.path) : nullptr;
-      const std::string text = file ? file->sha256.value_or("") : it.after.text;
-      return !text.empty() && std::ranges::any_of(work_.edits, [&](const auto& edits) {
-        return std::ranges::count(edits.second, text, &TurnStep::after) > 0;
-      });
-    });
   }
 
   // The steps on a file, in order.
@@ -107,47 +87,35 @@ class Timeline {
     if (!work_.clock_went_back) {
       std::ranges::stable_sort(steps, {}, [](const Step& it) { return it.it->begun_at_ms; });
     }
-    // Each review of the project knows what the user has written.
-    const auto is_same = [](const Step& a, const Step& b) {
-      return a.whose == b.whose && a.it->begun_at_ms == b.it->begun_at_ms &&
-             a.it->before == b.it->before && a.it->after == b.it->after;
-    };
-    steps.erase(std::ranges::unique(steps, is_same).begin(), steps.end());
     return steps;
   }
 
-  // Those before that moment which nobody has taken yet. What was written while a checkpoint was
-  // made may be in it: then only the text tells.
+  // The last moment before a step. What was written while a checkpoint was made may be in it: then
+  // only the text tells.
+  std::size_t moment_before(const std::string& path, const Step& step) const {
+    const TurnStep& it = *step.it;
+    const std::uint64_t time =
+        step.whose == Whose::others && it.ended_at_ms > 0 ? it.ended_at_ms : it.begun_at_ms;
+    const bool is_claim = it.after == it.before && !it.after.empty();
+    std::size_t then = work_.clock_went_back ? 0 : last_;
+    while (then > 0 && moments_.begin(then) > time + kClockTick) --then;
+    // Nobody knows when a file was removed, but that what was removed had come before.
+    while (then <= last_ && !is_claim &&
+           (it.after.empty() ? it.found_at_ms : it.begun_at_ms) <= moments_.time(then) &&
+           work_.held_at(then, path) == it.after) {
+      --then;
+    }
+    return then > last_ ? then : std::min(then, last_ - 1);
+  }
+
+  // Those before that moment which nobody has taken yet.
   std::vector<Step> take_steps(const std::string& path, std::size_t next) {
     const auto [known, is_new] = steps_.try_emplace(path);
     auto& by_moment = known->second;
     if (is_new) {
-      const auto moment_of = [&](std::uint64_t time, const TurnStep& step, bool is_sure) {
-        const auto& [text, found] = std::tie(step.after, step.found_at_ms);
-        std::size_t then = work_.clock_went_back ? 0 : last_;
-        while (then > 0 && moments_.begin(then) > time + kClockTick) --then;
-        // Nobody knows when a file was removed, but that what was removed had come before.
-        while (then <= last_ && !is_sure && (text.empty() ? found : time) <= moments_.time(then) &&
-               work_.held_at(then, path) == text) {
-          --then;
-        }
-        return then > last_ ? then : std::min(then, last_ - 1);
-      };
-      for (Step step : steps_of(path)) {
-        const TurnStep& it = *step.it;
-        const bool is_claim = it.after == it.before && !it.after.empty();
-        const std::size_t then = moment_of(it.begun_at_ms, it, is_claim);
-        const std::size_t end = step.whose == Whose::others && it.ended_at_ms > 0
-                                    ? moment_of(it.ended_at_ms, it, is_claim)
-                                    : then;
-        if (end > last_) continue;
-        if (then < end) {
-          step.only_begins = true;
-          by_moment[then].push_back(step);
-          step.only_begins = false;
-          step.only_ends = true;
-        }
-        by_moment[end].push_back(step);
+      for (const Step& step : steps_of(path)) {
+        const std::size_t then = moment_before(path, step);
+        if (then <= last_) by_moment[then].push_back(step);
       }
     }
     std::vector<Step> steps;
@@ -173,9 +141,7 @@ class Timeline {
       // Where others have moved an edited file its disk knows it better.
       if (!change.is_gone() || (work_.edits.contains(path) && !ran)) continue;
       const std::string now = moments_.moved_to(path, at);
-      const auto& edits = of_file(work_.edits, now);
-      const bool is_known = !edits.empty() && edits.front().begun_at_ms <= moments_.time(at);
-      if (!now.empty() && !is_known && places.insert(now).second) moves.emplace(path, now);
+      if (!now.empty() && places.insert(now).second) moves.emplace(path, now);
     }
     return moves;
   }
@@ -240,17 +206,13 @@ class Timeline {
                  change->second.odd_mode);
       return;
     }
-    auto then = work_.held_at(at, path);
-    // The first edit has found what is older than that: the file had another name then.
-    const bool is_renamed = then == "" && !row.is_begun && !steps.empty() &&
-                            steps.front().it->found_at_ms > 0 &&
-                            steps.front().it->found_at_ms < moments_.begin(at);
-    if (is_renamed) then = steps.front().it->before;
+    const auto then = work_.held_at(at, path);
     if (!then && !row.is_begun) find_hidden(row, path, *steps.front().it);
     if (then && row.last.file.moment) row.last = seen_at(at, path, *then);
     if (then && (next == at + 1 || !row.is_begun)) add(row, seen_at(at, path, *then));
     add_steps(row, path, steps);
-    if (!is_changed && (is_renamed || moments_.leaves_out(next, path))) return;
+    if (now != path) add_steps(row, now, take_steps(now, next));
+    if (!is_changed && moments_.leaves_out(next, path)) return;
     if (const auto text = is_changed ? work_.held_at(next, now) : then) {
       left.file.text = *text;
       add(row, std::move(left));
@@ -272,7 +234,7 @@ class Timeline {
   }
 
   void add_steps(Row& row, const std::string& path, const std::vector<Step>& steps) {
-    for (const auto& [step, whose, only_begins, only_ends] : steps) {
+    for (const auto& [step, whose] : steps) {
       const auto tool = tool_around(*step, whose);
       const std::uint64_t begin = tool ? tool->begin : step->begun_at_ms;
       // A writer who has died may have left anything.
@@ -283,10 +245,9 @@ class Timeline {
                 tool ? end : step->begun_at_ms,
                 end,
                 step->begun_at_ms};
-      const bool is_taken_back = !step->stood.empty();  // by the user
-      const std::string& found = is_taken_back ? step->stood : step->before;
-      // The user has given an edited file this name. The edits have it already.
-      if (whose == Whose::others && found.empty() && step->after == row.last.file.text) continue;
+      const std::string& found = step->before;
+      // It has come from another place.
+      const bool is_moved = found.empty() && row.last.file.exists() && row.last.file.path != path;
       // Nobody could tell whose it was.
       if (found == kUnknown) {
         add(row, std::move(left));
@@ -294,10 +255,12 @@ class Timeline {
       }
       // What somebody has staged or committed is his as it is.
       const bool is_claimed = whose == Whose::others && found == step->after;
-      if (!only_ends) add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
-      if (only_begins) continue;
-      if (row.last.file.text != left.file.text) {
-        PastChange change{row.last.file, left.file, is_taken_back ? Whose::others : whose};
+      // Others may have been at it for hours.
+      const bool has_begun = whose == Whose::others && begin < row.last.at;
+      if (!has_begun && !is_moved)
+        add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
+      if (is_moved || row.last.file.text != left.file.text) {
+        PastChange change{row.last.file, left.file, whose};
         // What a tool has left when it was over may have the doing of others who were at work.
         const bool has_others =
             tool && (whose == Whose::turns ? work_.ran_beside(path, begin, step->begun_at_ms)
@@ -322,7 +285,7 @@ class Timeline {
     for (const RetiredWork::Span& it : work_.unseen) {
       if (whose == Whose::turns && it.is_watched && is_around(it)) return it;
     }
-    for (const RetiredWork::Beside& it : work_.beside) {
+    for (const AtWork& it : work_.beside) {
       if (whose == Whose::others && is_around(it)) return RetiredWork::Span{it.begin, it.end};
     }
     return std::nullopt;
@@ -357,21 +320,54 @@ class Timeline {
   void add_change(Row& row, const Seen& from, Seen to, const std::string& odd_mode) {
     PastChange change{.before = from.file, .after = to.file, .odd_mode = odd_mode};
     judge(change, from, to);
+    const bool goes_on = row.past.has(Whose::turns) || change.whose == Whose::unclear;
+    if (goes_on && is_torn(change)) change.whose = Whose::turns;
+    if (change.whose == Whose::turns && is_moved_since(change)) {
+      const FileThen written{change.before.path, change.after.text};
+      if (written.text != change.before.text) push(row, {change.before, written, Whose::turns});
+      change.before = written;
+      change.whose = Whose::others;
+    }
     push(row, std::move(change));
     row.is_begun = true;
     row.last = std::move(to);
   }
 
-  // What the turns have done at a stretch is one change.
+  // Whether a file has moved when no tool of the turns ran any more. What was moved as a whole
+  // tells, since all that is in there keeps its time.
+  bool is_moved_since(const PastChange& change) const {
+    if (!change.is_move() || change.after.moment != last_) return false;
+    const fs::path old = change.before.path, now = change.after.path;
+    const auto end = std::next(std::ranges::mismatch(old, now).in2);
+    fs::path moved = work_.workspace;
+    for (auto name = now.begin(); name != end; ++name) moved /= *name;
+    const std::uint64_t time = change_time(moved);
+    return !work_.ran_unseen(time, time);
+  }
+
+  // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.
+  // That is nobody's work, and none is lost with it.
+  bool is_torn(const PastChange& change) const {
+    const FileThen& now = change.after;
+    std::ifstream file(work_.workspace / now.path, std::ios::binary | std::ios::ate);
+    if (!now.exists() || !now.moment || !file) return false;
+    if (file.tellg() > 0 && file.seekg(-1, std::ios::end).get() != 0) return false;
+    const auto text = [&](const FileThen& then) -> std::optional<std::string> {
+      if (!then.moment) return std::nullopt;
+      const auto state = file_in_snapshot(work_.moments[*then.moment], work_.workspace / then.path);
+      return state ? state->content : std::nullopt;
+    };
+    const auto left = text(now);
+    if (!left || left->empty()) return left.has_value();
+    const auto before = text(change.before);
+    const std::size_t end = left->find_last_not_of('\0') + 1;
+    return before && end < left->size() && before->starts_with(left->substr(0, end));
+  }
+
+  // What somebody has done at a stretch is one change.
   static void push(Row& row, PastChange change) {
     auto& all = row.past.changes;
-    // What has come back as it was may have had another name meanwhile.
-    if (!all.empty() && change.after.exists() && !change.before.exists() &&
-        !all.back().after.exists() && all.back().before.text == change.after.text) {
-      all.pop_back();
-      return;
-    }
-    if (!all.empty() && all.back().whose == Whose::turns && change.whose == Whose::turns &&
+    if (!all.empty() && change.whose != Whose::unclear && all.back().whose == change.whose &&
         all.back().after.text == change.before.text && !change.is_move() && !all.back().is_move()) {
       all.back().after = std::move(change.after);
       if (all.back().before.text == all.back().after.text) all.pop_back();
@@ -383,10 +379,6 @@ class Timeline {
   // Whose a change is that nobody has on record.
   void judge(PastChange& change, const Seen& from, const Seen& to) const {
     const std::string& path = change.after.path;
-    const auto is_around = [&](const TurnStep& it) {
-      return it.begun_at_ms <= from.at && to.at <= it.ended_at_ms;
-    };
-    if (std::ranges::any_of(of_file(work_.others, path), is_around)) return;
     // A tool may begin or end right at a checkpoint.
     const std::uint64_t end = to.at - std::min(to.at, kClockTick + 1);
     RetiredWork::Span when{from.at + 1, end};
@@ -398,9 +390,9 @@ class Timeline {
     change.whose = Whose::unclear;
     change.why = kOthersToo;
     change.is_of_both = true;
-    if (!ran || work_.clock_went_back || work_.brought.contains(path) ||
-        work_.ran_beside(path, from.since, when.end))
-      return;
+    if (!ran || work_.clock_went_back || work_.ran_beside(path, from.since, when.end)) return;
+    change.is_brought = work_.brought.contains(path);
+    if (change.is_brought) return;
     const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
       return it.is_unkept && from.at < it.begin && it.begin <= when.end + kClockTick;
     });

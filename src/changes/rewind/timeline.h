@@ -30,6 +30,7 @@ struct PastChange {
   const char* why = nullptr;  // nobody can tell whose it is
   // Whether the turns have changed the file for sure, and somebody else may have as well.
   bool is_of_both = false;
+  bool is_brought = false;    // with commits made elsewhere; the rest is the turns'
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 
   bool is_move() const { return before.path != after.path; }

@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
+#include "base/files/made_again.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/utf8.h"
@@ -22,7 +23,7 @@ namespace {
 // Whether the file, or anything in the folder, was written or replaced at a time that counts.
 // Working trees in the folder have records of their own.
 bool is_written(const fs::path& path, const auto& counts) {
-  if (counts(change_time(path))) return true;
+  if (counts(path, change_time(path))) return true;
   if (!is_folder(path)) return false;
   std::error_code none;
   return std::ranges::any_of(entries_in(path), [&](const fs::path& it) {
@@ -43,14 +44,22 @@ FilePaths unseen_changes(const RetiredWork& work) {
   begin -= work.time_grain;
   const CheckpointSnapshot& then = work.moments.front();
   const CheckpointSnapshot& now = work.moments.back();
+  // What is on record goes back, or is named itself; and of a folder some of that is.
+  const auto is_on_record = [&](const fs::path& place) {
+    const std::string path = place.lexically_relative(work.workspace);
+    const auto inside = work.edits.lower_bound(path + "/");
+    return work.edits.contains(path) ||
+           (inside != work.edits.end() && inside->first.starts_with(path + "/"));
+  };
   const auto add = [&](const std::string& path, bool was_there, bool is_ignored = false) {
     const fs::path place = picked_on_disk(work.workspace / path);
     const bool is_busy = is_ignored && is_folder(place);  // the user's programs write there all day
-    const auto counts = [&](std::uint64_t time) {
-      return time > begin &&
+    if (is_busy && is_cache(place)) return;               // they make it anew
+    const auto counts = [&](const fs::path& changed, std::uint64_t time) {
+      return time > begin && !is_on_record(changed) &&
              (!is_busy || work.ran_unseen(time - kClockTick, time + work.time_grain));
     };
-    const bool is_gone = was_there && !is_there(place);
+    const bool is_gone = was_there && !is_there(place) && !is_on_record(place);
     if (is_gone || is_written(place, counts)) names.insert(path);
   };
   for (const CheckpointOmission& it : then.omissions) add(it.path, true);
@@ -89,7 +98,7 @@ std::map<std::string, FilePaths> changed_in_other_trees(const RetiredWork& work)
 }
 
 FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {
-  const auto counts = [&](std::uint64_t changed) {
+  const auto counts = [&](const fs::path&, std::uint64_t changed) {
     return changed > 0 && work.ran_unseen(changed - kClockTick, changed);
   };
   FilePaths names;

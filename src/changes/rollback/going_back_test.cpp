@@ -533,6 +533,10 @@ class BesideOthers : public SessionHold {
       }
       return true;
     });
+    // Nor need others bring them back.
+    for (Deletion& it : deletions) {
+      std::erase_if(it.lines, [&](const std::string& line) { return is_of(line, chat, gone); });
+    }
     for (const auto& [path, lines] : before) {
       for (const std::string& line : lines) {
         if (!is_of(line, chat, gone)) continue;

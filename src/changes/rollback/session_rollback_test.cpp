@@ -178,8 +178,8 @@ TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"});
 }
 
-// Nor do the records have what the user has accepted.
-TEST_F(RollbackTest, NamesAnIgnoredFileWhoseEditIsAccepted) {
+// But the records do, also when the user has accepted the edit.
+TEST_F(RollbackTest, BringsAnIgnoredFileBackWhoseEditIsAccepted) {
   work.write(".gitignore", "notes");
   work.write("notes", "user's");
   capture(0, TurnCheckpointBoundary::before_turn);
@@ -193,7 +193,7 @@ TEST_F(RollbackTest, NamesAnIgnoredFileWhoseEditIsAccepted) {
     accept_session(review, id);
   }
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"}) << write_json(done);
+  EXPECT_EQ(read_file(work / "notes"), "user's") << write_json(done);
 }
 
 // One has ended by itself, and the other ends now.
@@ -790,14 +790,16 @@ class WithoutCheckpoints : public RollbackTest, public testing::WithParamInterfa
   void edit(std::uint32_t index, const std::string& tool, const std::string& from,
             const std::string& to) {
     capture(index, TurnCheckpointBoundary::before_turn);
-    work.write("part/file", to);
-    record(index, {work / "part/file", {true, false, from}, {true, false, to}});
+    {
+      const auto command =
+          tool == "ExecCommand"
+              ? recorder().watch({id, "t" + std::to_string(index), index + 1, tool})
+              : nullptr;
+      work.write("part/file", to);
+      if (!command) record(index, {work / "part/file", {true, false, from}, {true, false, to}});
+    }
     capture(index, TurnCheckpointBoundary::after_turn);
-    const ToolResultData done{.success = true};
-    const Json look = {{"cmd", "ls"}};
-    save(index, {{.tool_items = {{.tool_name = "GitInspect", .tool_result = done},
-                                 {.tool_name = "ExecCommand", .tool_call = {.input = look}},
-                                 {.tool_name = tool, .tool_result = done}}}});
+    save(index);
   }
   // What the file holds in the end.
   std::string after_rollback_to(const std::string& turn) {
@@ -837,16 +839,25 @@ TEST_P(WithoutCheckpoints, LeavesOtherBranchesAlone) {
   EXPECT_EQ(after_rollback_to("t0"), "0");
 }
 
-TEST_P(WithoutCheckpoints, TakesBackNoTurnHalf) {
-  edit(0, "Write", "0", "1");
-  {
-    OpenReview review =
-        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+TEST_P(WithoutCheckpoints, TakesBackWhatIsAccepted) {
+  const auto scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place});
+  const auto accept = [&] {
+    OpenReview review = reviews.open(scope);
     accept_session(review, id);
-  }
+    review.save_and_clean();
+  };
+  edit(0, "Write", "0", "1");
+  accept();
   edit(1, "Write", "1", "2");
-  EXPECT_EQ(after_rollback_to("t0"), "2");
   EXPECT_EQ(after_rollback_to("t1"), "1");
+  EXPECT_EQ(after_rollback_to("t0"), "0");
+
+  edit(2, "Write", "0", "1");
+  accept();
+  fs::remove_all(reviews.directory_of(scope) / "blobs");
+  if (!GetParam()) return;  // a checkpoint has it
+  EXPECT_THROW(rewind("t2", RewindWorkspaceScope::conversation_and_workspace), Failure);
+  EXPECT_EQ(rewind("t2")["retiredTurnIds"], JsonArray{"t2"});
 }
 
 }  // namespace

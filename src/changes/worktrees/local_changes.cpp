@@ -26,7 +26,7 @@ std::string patch(const std::string& directory, std::vector<std::string> of) {
                    {"--binary", "--unified=3", "--submodule=short", "--ignore-submodules=dirty"});
   arguments.insert(arguments.end(), of.begin(), of.end());
   arguments.emplace_back("--");
-  return git_bytes(directory, std::move(arguments), {.runs = ItsPrograms::filters});
+  return git_bytes(directory, std::move(arguments));
 }
 
 void apply(const std::string& directory, std::string patch, std::vector<std::string> how = {}) {
@@ -35,7 +35,7 @@ void apply(const std::string& directory, std::string patch, std::vector<std::str
   arguments.insert(arguments.end(), how.begin(), how.end());
   arguments.emplace_back("-");
   git_bytes(directory, std::move(arguments),
-            {.changes = true, .runs = ItsPrograms::filters, .input = std::move(patch)});
+            {.changes = true, .fills_tree = true, .input = std::move(patch)});
 }
 
 void copy_files(const fs::path& from, const fs::path& to, const std::string& listed) {

@@ -55,7 +55,7 @@ void look_at(WorktreeSummary& summary) {
   summary.has_unpublished_commits = !summary.branch && has_loose_commits(summary.path);
   // One of ours may go by itself, so all that would be lost with it counts.
   const bool is_ours = summary.lifecycle != WorktreeLifecycle::external && !summary.is_main;
-  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path, is_ours) ||
+  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path) ||
                   (is_ours && !ignored_files(summary.path).empty());
 }
 

@@ -22,9 +22,10 @@ std::vector<WrittenFile> files_written_by(const std::string& root, const MergePr
 
 MergePreview preview_merge(const std::string& project, const std::string& target,
                            const std::string& source) {
-  const Output output =
-      try_git(project, {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z",
-                        "--end-of-options", target, source});
+  const Output output = try_git(project,
+                                {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z",
+                                 "--end-of-options", target, source},
+                                {.changes = true});
   const auto records = split_records(output.text);
   if (output.status.success() && !records.empty()) return {{}, target, std::string(records[0])};
   MergePreview merge;

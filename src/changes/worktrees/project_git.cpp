@@ -4,7 +4,6 @@
 
 #include "base/async/cancel.h"
 #include "base/files/canonical_text.h"
-#include "base/files/own_place.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
@@ -23,12 +22,12 @@ Failure worktree_failure(const char* code, const std::string& message) {
 }
 
 Output project_git(const std::string& directory, std::vector<std::string> arguments, bool changes) {
-  return project_git(directory, std::move(arguments),
-                     GitOptions{.changes = changes, .runs = kOfUser.runs});
+  return project_git(directory, std::move(arguments), GitOptions{.changes = changes});
 }
 
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
-                   const GitOptions& options) {
+                   GitOptions options) {
+  options.fills_tree = options.changes;
   try {
     return run_git(directory, std::move(arguments), options);
   } catch (const std::exception& error) {
@@ -60,20 +59,7 @@ bool branch_exists(const std::string& root, const std::string& branch) {
 std::string free_branch(const std::string& root, std::string name) {
   const std::size_t slash = name.find('/');
   if (slash != name.npos && branch_exists(root, name.substr(0, slash))) name.insert(slash, "-work");
-  name = free_name(name, [&](const std::string& it) { return branch_exists(root, it); });
-  // Git would write wherever a link in an unpacked repository leads.
-  if (const auto git = git_directories(root)) {
-    for (const char* branches : {"refs/heads", "logs/refs/heads"}) {
-      own_place(git->shared / branches, name);
-    }
-    // A working tree may have both from another repository, but never the logs alone.
-    const auto branches = std::filesystem::weakly_canonical(git->shared / "refs/heads");
-    const auto logs = std::filesystem::weakly_canonical(git->shared / "logs/refs/heads");
-    if (logs != branches.parent_path().parent_path() / "logs/refs/heads") {
-      throw Failure((git->shared / "logs").string() + " leads to another place");
-    }
-  }
-  return name;
+  return free_name(name, [&](const std::string& it) { return branch_exists(root, it); });
 }
 
 bool is_own_branch(std::string_view name) {
@@ -106,7 +92,9 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const Output added = project_git(root,
                                    {"-c", "core.hooksPath=" + own_hooks(root), "worktree", "add",
                                     "--", path, has_branch ? *branch : commit},
-                                   {.changes = true, .runs = ItsPrograms::all});
+                                   {.changes = true,
+                                    .runs = ItsPrograms::all,
+                                    .changing = {std::filesystem::path(path).parent_path()}});
   const CancelShield shield;
   const auto reason = [](const Output& output) {
     const std::string complaint = git_complaint(output);
@@ -141,10 +129,9 @@ Output remove_worktree(const std::string& root, const std::string& path, Force f
   arguments.insert(arguments.end(), {"--", path});
   // Whoever removes it here knows of what is parked there.
   const auto git = is_missing(path) ? std::nullopt : git_directories(canonical_text(path));
-  Output removed = project_git(root, std::move(arguments),
-                               {.changes = true,
-                                .runs = kOfUser.runs,
-                                .changing = {std::filesystem::path(path).parent_path()}});
+  Output removed =
+      project_git(root, std::move(arguments),
+                  {.changes = true, .changing = {std::filesystem::path(path).parent_path()}});
   forget_apart_trees(root, git ? git->own.filename().native() : "");
   return removed;
 }

@@ -15,13 +15,9 @@ namespace brask {
 // A failure whose text is JSON: the code is for the application, the message for people.
 Failure worktree_failure(const char* code, const std::string& message);
 
-// How git looks at the files of trees in which the user has work done. Hooks have no say there,
-// unless they are asked.
-inline const GitOptions kOfUser{.runs = ItsPrograms::filters};
-
 // What git wrote and how it ended, well or not.
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
-                   const GitOptions& options);
+                   GitOptions options);
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
                    bool changes = false);
 

@@ -1,10 +1,10 @@
 #include "changes/worktrees/unsaved_work.h"
 
 #include <algorithm>
-#include <array>
 #include <filesystem>
 
 #include "base/files/half_written.h"
+#include "base/files/made_again.h"
 #include "base/git/apart_tree.h"
 #include "base/git/status_entry.h"
 #include "base/text/fill_in.h"
@@ -22,9 +22,9 @@ namespace fs = std::filesystem;
 
 // Git was told to take these files for unchanged, or to leave them out of the working tree. Many
 // keep their local settings in such files. Gives whether any has another content than the index.
-bool has_changed_behind_a_mark(const std::string& worktree, const GitOptions& how = kOfUser) {
+bool has_changed_behind_a_mark(const std::string& worktree) {
   constexpr std::size_t kMost = 1000;  // what one command line takes
-  const Output listed = project_git(worktree, {"ls-files", "-v", "--stage", "-z"}, how);
+  const Output listed = project_git(worktree, {"ls-files", "-v", "--stage", "-z"});
   if (!listed.status.success()) return true;
   std::vector<std::string> question = {"hash-object", "--"};
   std::string known;
@@ -42,19 +42,17 @@ bool has_changed_behind_a_mark(const std::string& worktree, const GitOptions& ho
   }
   if (known.empty()) return false;
   if (question.size() > kMost) return true;
-  const Output now = project_git(worktree, std::move(question), how);
+  const Output now = project_git(worktree, std::move(question));
   return !now.status.success() || now.text != known;
 }
 
 bool is_made_anew(const fs::path& path) {
-  constexpr std::array kKnown = {"node_modules", "__pycache__"};
   std::error_code error;
   if (fs::is_symlink(path, error)) return true;  // what it leads to stays
   const std::string name = path.filename();
   // What a review has said of the files is no work on them.
   if (name == "reviews" && path.parent_path().filename() == ".brask") return true;
-  return std::ranges::find(kKnown, name) != kKnown.end() || is_half_written(name) ||
-         fs::is_regular_file(path / "CACHEDIR.TAG", error);
+  return is_cache(path) || is_half_written(name);
 }
 
 struct StatusLine {
@@ -114,12 +112,10 @@ bool has_loose_commits(const std::string& worktree) {
   return !loose.status.success() || !is_blank(loose.text);
 }
 
-bool has_changes(const std::string& worktree, bool filters) {
-  const GitOptions how = filters ? kOfUser : GitOptions{.may_fetch = false};
-  const Output status =
-      project_git(worktree, {"status", "--porcelain", "--ignore-submodules=none"}, how);
-  return !status.status.success() || !status.text.empty() ||
-         has_changed_behind_a_mark(worktree, how);
+bool has_changes(const std::string& worktree) {
+  const Output status = project_git(worktree, {"status", "--porcelain", "--ignore-submodules=none"},
+                                    GitOptions{.may_fetch = false});
+  return !status.status.success() || !status.text.empty() || has_changed_behind_a_mark(worktree);
 }
 
 std::vector<std::string> ignored_files(const std::string& worktree) {

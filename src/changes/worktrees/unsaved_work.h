@@ -12,9 +12,8 @@ namespace brask {
 bool has_loose_commits(const std::string& worktree);
 
 // Whether a working tree differs from its commit, also in files that git was told to take for
-// unchanged. Who asks unbidden, for a project that anybody may have set up, does without its
-// `filters`.
-bool has_changes(const std::string& worktree, bool filters = true);
+// unchanged.
+bool has_changes(const std::string& worktree);
 
 // The files that git ignores, such as ".env", and directories of nothing else. What programs make
 // anew by themselves doesn't count: "node_modules", and directories that are marked as a cache.

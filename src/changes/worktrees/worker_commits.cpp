@@ -72,7 +72,7 @@ void finish_rebase(const std::string& worktree) {
       try_git(worktree,
               with_identity(worktree, {"-c", "core.editor=true", "-c", "commit.gpgSign=false",
                                        "rebase", "--continue"}),
-              {.changes = true, .runs = ItsPrograms::filters});
+              {.changes = true});
   if (!is_rebasing(worktree)) return;
   refuse_open_conflicts(worktree);  // those of the next commit
   throw Failure(git_failure("rebase", output));
@@ -121,7 +121,7 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   if (is_signed) arguments.emplace_back("-S");
   Command command = git_command(project, with_identity(project, std::move(arguments)),
                                 {.changes = true,
-                                 .runs = is_signed ? ItsPrograms::all : ItsPrograms::none,
+                                 .runs = is_signed ? ItsPrograms::all : ItsPrograms::fenced,
                                  .input = it.message + "\n"});
   if (!it.author.empty()) {
     command.environment["GIT_AUTHOR_NAME"] = it.author;
@@ -228,7 +228,7 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
       with_identity(path, {"commit", "--no-verify", "--no-gpg-sign", "-m",
                            is_blank(message) ? kOwnCommit + std::string("commit worktree changes")
                                              : std::string(trim(message))}),
-      {.changes = true, .runs = ItsPrograms::filters});
+      {.changes = true});
   if (!output.status.success()) throw Failure(git_failure("commit", output));
   return true;
 }

@@ -14,7 +14,7 @@ inline constexpr const char* kWorkerFolder = ".brask-worktrees";
 
 // What git wrote and how it ended, well or not.
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
-               const GitOptions& options = kOfUser);
+               GitOptions options = {});
 
 // What git wrote, without the end of its last line. Throws Failure when it doesn't succeed.
 std::string git(const std::string& directory, std::vector<std::string> arguments,

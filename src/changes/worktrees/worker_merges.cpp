@@ -142,7 +142,7 @@ void take_submodules(const fs::path& from, const fs::path& to, const std::string
                            try_git(theirs,
                                    {"fetch", "--quiet", "--no-tags", "--no-recurse-submodules",
                                     "--", mine, "HEAD:refs/heads/" + branch},
-                                   {.changes = true, .runs = ItsPrograms::filters})
+                                   {.changes = true})
                                .status.success());
     if (!is_taken) left.push_back(fill_in("commits in {}", to_utf8(path)));
     take_submodules(mine, theirs, branch, left);

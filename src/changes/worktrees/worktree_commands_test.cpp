@@ -10,9 +10,11 @@
 #include "base/files/read_file.h"
 #include "base/git/moved_trees.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "base/text/joined.h"
 #include "changes/worktrees/left_work.h"
 #include "changes/worktrees/project_git.h"
+#include "changes/worktrees/switched_branch.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -93,11 +95,13 @@ TEST_F(WorktreeCommandsTest, FindRoomBesideABranchOfTheUsers) {
 
 // An unpacked repository may have such a link to any folder of the user's.
 TEST_F(WorktreeCommandsTest, WriteNoLogWhereALinkLeads) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
+  const TemporaryDirectory elsewhere;
   repository_.commit();
-  EXPECT_EQ(free_branch(repository_.path(), "brask/x"), "brask/x");
   std::filesystem::remove_all(repository_ / ".git/logs");
-  std::filesystem::create_directory_symlink(files_.path(), repository_ / ".git/logs");
-  EXPECT_THROW(free_branch(repository_.path(), "brask/x"), Failure);
+  std::filesystem::create_directory_symlink(elsewhere.path(), repository_ / ".git/logs");
+  call("worktree_create", {{"taskSlug", "Fix it"}});
+  EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
 }
 
 TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {
@@ -238,6 +242,34 @@ TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
                            git_in(next, {"rev-parse", "--short", "HEAD"}) + " in " + next;
   EXPECT_EQ(call("worktree_bind_session", off)["notice"], left);
   EXPECT_THAT(heard(project), HasSubstr(left));
+}
+
+// One chat tries a contribution, and another one commits meanwhile.
+TEST_F(WorktreeCommandsTest, TellWhenOthersSwitchTheBranch) {
+  repository_.commit();
+  repository_.git({"branch", "fix"});
+  const std::string text = "s";
+  EngineSettings config;
+  config.workdir = {repository_.path()};
+  const KernelPorts ports;
+  const std::filesystem::path own = files_.path();
+  ExtensionMountCtx session{text, own, config, ports};
+  const auto extension = switched_branch();
+  extension->on_mount(session);
+  const auto run = [&](const char* command, const std::vector<std::string>& really) {
+    const Json arguments = {{"command", command}};
+    extension->before_tool_call("ExecCommand", "1", arguments);
+    repository_.git(really);
+    extension->after_tool_execution("ExecCommand", "1", arguments, true, {});
+  };
+  run("git switch fix", {"switch", "-q", "fix"});
+  EXPECT_EQ(extension->news(), "");
+  repository_.git({"checkout", "-q", "main"});
+  run("git switch fix", {"switch", "-q", "fix"});
+  EXPECT_THAT(extension->news(), HasSubstr(": from fix to main."));
+  run("make && git commit", {"checkout", "-q", "main"});
+  EXPECT_THAT(extension->news(), HasSubstr(": from fix to main."));
+  EXPECT_EQ(extension->news(), "");
 }
 
 // A stranger's branch comes with hooks of its own, and moves on.

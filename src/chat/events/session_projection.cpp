@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/turn/late_words.h"
 #include "agent/turn/tool_catalog.h"
 #include "agent/workspace/running_commands.h"
 #include "base/json/first_member.h"
@@ -49,7 +50,14 @@ TurnMetadata SessionProjection::metadata_of(const kernel::TurnStarted& event) co
     return {.user_input = "/compact",
             .user_message_metadata = Json({{"kind", "manual_compaction"}})};
   }
-  return expected_.turn_id == event.turn_id ? expected_.metadata : TurnMetadata();
+  TurnMetadata told = expected_.turn_id == event.turn_id ? expected_.metadata : TurnMetadata();
+  if (!event.late.empty()) {
+    if (!told.user_message_metadata || !told.user_message_metadata->object()) {
+      told.user_message_metadata = JsonObject();
+    }
+    told.user_message_metadata->set(kLateNotice, event.late);
+  }
+  return told;
 }
 
 std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {

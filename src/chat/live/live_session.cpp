@@ -10,6 +10,7 @@
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/time/wall_clock.h"
 #include "chat/live/session_model.h"
 #include "models/engine_settings.h"
 
@@ -90,7 +91,11 @@ void LiveSession::submit(Turn turn) {
   const CancelShield shield;  // the turn outlives the request that brings it
   std::string id = turn.input.turn_id;
   // Who asks at once hears it, too.
-  const bool is_behind_others = is_idle() && has_others_first(directory_);
+  const bool is_free = is_idle();
+  const bool is_behind_others = is_free && has_others_first(directory_);
+  const bool is_from_user = !turn.input.is_news && !turn.input.is_awaited;
+  std::uint64_t& written_at = turn.input.written_at;
+  if (written_at == 0 && is_from_user && (!is_free || is_behind_others)) written_at = now_ms();
   auto limit = turn.mode.only_reads ? read_only_guard(turn.mode.id) : nullptr;
   accepted_.add(turn.input);
   const auto report = std::make_shared<TurnReport>(std::move(turn.result));

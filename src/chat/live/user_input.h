@@ -1,6 +1,7 @@
 // What a user says to an agent, in the many forms in which the application sends it.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,6 +16,7 @@ struct UserInput {
   std::string id = {};            // where it goes into a running turn; made up when blank
   // Others, as the application has sent them. Whoever speaks to the agent reads their files.
   std::vector<Json> image_contexts = {};
+  std::uint64_t written_at = 0;  // as TurnInput has it
 };
 
 // Reads the message and its images from the parameters of a command. Throws Failure when

@@ -14,7 +14,8 @@ namespace brask {
 
 struct ScriptedConversation : Conversation {
   std::vector<std::string> started, taken, cancelled;
-  std::vector<Json> images;     // of the last
+  std::vector<Json> images;  // of the last
+  std::uint64_t written_at = 0;
   std::vector<UserInput> left;  // by a process that is gone
   std::optional<std::string> active = "first";
   std::function<void()> on_start = [] {};
@@ -23,6 +24,7 @@ struct ScriptedConversation : Conversation {
     on_start();
     started.push_back(prompt.input.text);
     images = prompt.input.image_contexts;
+    written_at = prompt.input.written_at;
     active = prompt.turn_id;
   }
   bool has_taken(const std::string& turn_id) override {

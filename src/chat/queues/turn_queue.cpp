@@ -52,6 +52,12 @@ void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& pr
                                           ? std::optional(Json({{"origin", *prompt.origin}}))
                                           : prompt.metadata};
   turn.terms.takes_stored_model = true;
+  const auto written = from_rfc3339(prompt.created_at);
+  const bool has_waited = prompt.status == "dispatching" && !prompt.errand && !prompt.origin;
+  if (written && has_waited) {
+    const auto since_1970 = floor<std::chrono::milliseconds>(*written).time_since_epoch();
+    turn.input.written_at = static_cast<std::uint64_t>(since_1970.count());
+  }
   if (!prompt.errand) return conversation.start(std::move(turn));
 
   turn.terms.is_passing = true;

@@ -303,6 +303,27 @@ TEST_F(TurnQueueTest, StartsAnewWhereSomethingElseLies) {
   }
 }
 
+TEST_F(TurnQueueTest, SaysWhenTheUserHasWrittenWhatHadToWait) {
+  const auto written_at = [&](bool waits, std::optional<std::string> origin) {
+    chat->active.reset();
+    if (waits) chat->active = "another";
+    const std::string id = std::to_string(chat->started.size());
+    queue.enqueue({.id = id,
+                   .session_id = "t",
+                   .content = id,
+                   .mode = "queue",
+                   .created_at = "1970-01-01T00:00:01.5Z",
+                   .origin = std::move(origin)});
+    chat->active.reset();
+    queue.drain("t");
+    EXPECT_EQ(chat->started.back(), id);
+    return chat->written_at;
+  };
+  EXPECT_EQ(written_at(true, {}), 1500);
+  EXPECT_EQ(written_at(false, {}), 0);
+  EXPECT_EQ(written_at(true, std::string(kJobOrigin)), 0);
+}
+
 // Else the turn would begin in a session that is deleted already.
 TEST_F(TurnQueueTest, IsHeldOnlyWhenNothingIsBeingStarted) {
   Task<> forgetting;

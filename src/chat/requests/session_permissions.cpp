@@ -5,16 +5,20 @@
 #include <set>
 
 #include "agent/permission/dangerous_command.h"
-#include "agent/permission/protected_files.h"
 #include "agent/tool_effects.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "changes/checkpoints/capture.h"
+#include "base/text/utf8.h"
+#include "changes/review/command_losses.h"
 
 namespace brask {
 
 namespace {
+
+// Of what an agent tells somebody.
+constexpr std::size_t kMostTold = 300;
 
 // Why the user should look twice, if so.
 std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intents) {
@@ -165,6 +169,10 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     meant.push_back(meant_by_always(intent, before, paths));
     question.resources.push_back(resource_of(intent));
     if (!is_note) question.patterns.push_back(pattern_for(meant.back(), paths.root()));
+    const auto* told = intent.as<CustomIntent>();
+    if (told && request.description == request.tool_name) {
+      question.description += fill_in(" \"{}\"", first_characters(told->detail, kMostTold));
+    }
     if (const auto place = place_outside(intent, paths)) {
       question.description += " (by a link to " + *place + ")";
     }
@@ -172,11 +180,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       question.description += " (in " + *directory + ")";
     }
     const auto* shell = intent.as<ExecShellIntent>();
-    const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
-      return left_out_of_checkpoints(top, is_whole, protected_files(rules, top));
-    };
     if (!shell) continue;
-    const auto lost = lost_by(*shell, paths.root(), left_out);
+    const bool runs_on = is_same_tool(request.tool_name, "job_start");
+    const Losses lost = unkept_by(*shell, paths.root(), runs_on);
     if (lost.empty()) continue;
     const std::string names = named_briefly(lost, paths.root().text);
     question.description +=
@@ -219,7 +225,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       judge({.mode = mode_now, .rules = rules_now, .needs_user = request.needs_user},
             request.tool_name, request.intents, request.reads, paths);
   if (last.effect == PermissionEffect::deny) return ApprovalDecision::deny(last.why);
-  return answered_before().value_or(answer);
+  answer = answered_before().value_or(answer);
+  answer.told = true;
+  return answer;
 }
 
 // Who was asked about the directory has answered for all files in it about which rules ask.

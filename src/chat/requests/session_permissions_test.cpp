@@ -64,6 +64,12 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(run("touch a*", PermissionReply::reject, "/etc"), "asks");
   EXPECT_EQ(run("touch a b"), "asks");
   EXPECT_EQ(run("find . -delete"), "asks");
+  // How much the agent reads of it is nothing that the user decides on.
+  EXPECT_EQ(run("make test 2>&1 | tail -3", PermissionReply::always), "asks");
+  for (const char* line : {"make test", "make test | tail -n 20", "make test | head -9 | tail -1"})
+    EXPECT_EQ(run(line), "approved") << line;
+  for (const char* line : {"make test | tail notes", "make test | sh", "make test || tail -3"})
+    EXPECT_EQ(run(line), "asks") << line;
   EXPECT_EQ(write("src/a", PermissionReply::always), "asks");
   EXPECT_THAT(shown, testing::HasSubstr("\"Always\" means all edits in src in this chat"));
   EXPECT_EQ(write("src/b"), "approved");
@@ -99,6 +105,9 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(fetch("https://a.example.org/x"), "asks");
   EXPECT_EQ(fetch("search:tea", PermissionReply::always), "asks");
   EXPECT_EQ(fetch("search:coffee"), "approved");
+
+  EXPECT_EQ(authorize("memory_remember", {WritePathIntent{"memory2:default"}}), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" holds in this chat"));
 
   // Notes are all alike, and tasks are not.
   const auto tell = [&](const std::string& tool, const std::string& text) {
@@ -208,7 +217,8 @@ TEST_F(SessionPermissionsTest, TellsTheUserWhereACommandRuns) {
                                                          {" /etc", " (in /etc)"}};
   for (const auto& [directory, told] : kPlaces) {
     EXPECT_EQ(run("rm -r build", PermissionReply::reject, directory), "asks");
-    EXPECT_EQ(shown, told + " (\"Always\" holds in this chat until you close the window)")
+    EXPECT_EQ(shown,
+              told + " (\"Always\" means this very line in this chat until you close the window)")
         << directory;
   }
 }

@@ -174,8 +174,12 @@ bool PreviewTargets::close(const RunningBrowserInstance& browser, const std::str
   if (!browser.cdp_port) return false;
   if (given_.contains(id) && !own_.contains(id)) return true;
   try {
+    // A browser ends with its last page, and an agent may be about to use it.
+    const auto pages = list_pages(address_of(browser));
+    const auto is_other = [&](const CdpTarget& it) { return it.id != id; };
+    if (std::ranges::none_of(pages, is_other)) open_target(address_of(browser), "about:blank");
     return ask(address_of(browser) + "/json/close/" + id, std::chrono::seconds(3)).is_good();
-  } catch (const HttpError&) {
+  } catch (const Failure&) {
     return false;
   }
 }

@@ -105,6 +105,7 @@ void ToolWatches::see(ToolStep& step, const ToldWith& told) {
   Tool tool;
   if (auto ended = tools_.lock()->extract(step.id)) tool = std::move(ended.mapped());
   // What a tool has changed before it failed is there all the same.
+  tool.lost.clear();
   if (tool.watch) {
     std::vector<ToldEdit> edits;
     if (completed && edits_files(tool.name)) edits = told_edits(step.said);
@@ -155,7 +156,8 @@ std::string ToolWatches::lost(const std::string& tool_id) const {
   return known == tools->end() || !known->second.watch ? "" : known->second.watch->lost();
 }
 
-std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
+std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id,
+                                         std::vector<ExecShellIntent> commands) {
   Watch ended;
   {
     const auto tools = tools_.lock();
@@ -167,7 +169,7 @@ std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
   }
   if (ended) ended->unname();
   ended = nullptr;
-  return std::shared_ptr<void>(nullptr, [this, tool_id](void*) {
+  return std::shared_ptr<void>(nullptr, [this, tool_id, commands = std::move(commands)](void*) {
     std::string name;
     std::vector<std::string> files;
     {
@@ -178,11 +180,20 @@ std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
       files = known->second.files;
     }
     auto watch = this->watch(name, files, 0);
+    std::vector<Watch> lost;
+    for (const ExecShellIntent& command : commands) {
+      const CancelShield shield;
+      TurnOfTool by = turn_;
+      by.tool = name;
+      attempt("acp", "Can't keep what " + name + " destroys",
+              [&] { lost.push_back(port_->keep_lost_by(by, command)); });
+    }
     const auto tools = tools_.lock();
     const auto known = tools->find(tool_id);
     if (known == tools->end()) return;
     known->second.is_paused = false;
     known->second.watch.swap(watch);
+    known->second.lost.swap(lost);
   });
 }
 

@@ -28,8 +28,10 @@ class ToolWatches {
   std::string lost(const std::string& tool_id) const;
 
   // Until the result is dropped the user is asked whether the tool may run, and it does nothing.
-  // Null for one that isn't watched, such as one that only reads.
-  std::shared_ptr<void> pause(const std::string& tool_id);
+  // What its `commands` destroy by their own words is kept then. Null for one that isn't watched,
+  // such as one that only reads.
+  std::shared_ptr<void> pause(const std::string& tool_id,
+                              std::vector<ExecShellIntent> commands = {});
 
   // No tool is at work any more.
   void end();
@@ -43,6 +45,7 @@ class ToolWatches {
     bool is_paused = false;
     bool was_asked = false;
     Watch watch = {};
+    std::vector<Watch> lost = {};  // by its commands; on record before the rest
   };
   using Tools = std::map<std::string, Tool>;
   Watch watch(const std::string& name, const std::vector<std::string>& files,

@@ -312,14 +312,19 @@ void MemoryFiles::rewrite(const MemoryScopeLock& writing, const LocatedEntry& ol
   }
 }
 
+std::optional<std::filesystem::path> MemoryFiles::place_here(
+    MemoryScope scope, const MemoryRememberRequest& request) const {
+  const bool is_unasked =
+      scope == MemoryScope::project && slug_of(trim(request.topic.value_or(""))) == kNotShared;
+  return request.stays_here || is_unasked ? roots_.here(scope) : std::nullopt;
+}
+
 MemoryEntry MemoryFiles::remember(const MemoryRememberRequest& request) {
   checked_text(request.text);  // before a project gets a folder for it
   if (is_blank(request.supersedes.value_or(""))) {
     const auto scope = request.scope.value_or(MemoryScope::global);
-    const bool stays_here = scope == MemoryScope::project && roots_.project_here &&
-                            slug_of(trim(request.topic.value_or(""))) == kNotShared;
-    return add(stays_here ? MemoryScopeLock(scope, *roots_.project_here) : lock(scope), request,
-               std::nullopt);
+    const auto here = place_here(scope, request);
+    return add(here ? MemoryScopeLock(scope, *here) : lock(scope), request, std::nullopt);
   }
   auto found = lock_entry(*request.supersedes);
   if (!found) throw no_such_memory(*request.supersedes);
@@ -330,7 +335,10 @@ MemoryEntry MemoryFiles::remember(const MemoryRememberRequest& request) {
   there.stays_here |= old.entry.stays_here;
   // The new entry says what it replaces. So after a crash in between the old one is out of date
   // too.
-  const MemoryEntry entry = add(writing, std::move(there), old.entry.id);
+  const auto here = place_here(writing.scope(), there);
+  const MemoryEntry entry = here && scope_key(*here) != scope_key(writing.root())
+                                ? add(MemoryScopeLock(writing.scope(), *here), there, old.entry.id)
+                                : add(writing, there, old.entry.id);
   old.entry.superseded_by = entry.id;
   old.entry.superseded_at = old.entry.updated_at = now();
   rewrite(writing, old, old.entry);
@@ -446,9 +454,8 @@ void MemoryFiles::leave_alone(const MemoryScopeLock& writing, const ScopeFiles& 
 
 std::optional<std::string> MemoryFiles::rules_for(MemoryScope scope,
                                                   const std::filesystem::path& root) const {
-  const bool assistant = scope == MemoryScope::assistant;
   // Nothing is taken into the other scopes, which may have some of a home directory from before.
-  const auto folder = assistant                ? roots_.assistant
+  const auto folder = root == roots_.assistant ? roots_.assistant
                       : root == roots_.project ? roots_.project_workspace
                                                : std::nullopt;
   return folder ? read_rules(*folder, rules_file(scope)) : std::nullopt;

@@ -62,6 +62,9 @@ class MemoryFiles {
  private:
   // Takes the lock of its scope and looks again.
   std::optional<std::pair<MemoryScopeLock, LocatedEntry>> lock_entry(const std::string& id);
+  // Where to write it if it isn't for the files that others may get; else nothing.
+  std::optional<std::filesystem::path> place_here(MemoryScope scope,
+                                                  const MemoryRememberRequest& request) const;
   MemoryEntry add(const MemoryScopeLock& lock, MemoryRememberRequest request,
                   std::optional<std::string> supersedes);
   void rewrite(const MemoryScopeLock& lock, const LocatedEntry& old, const MemoryEntry& entry);

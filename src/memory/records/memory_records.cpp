@@ -48,13 +48,16 @@ std::optional<std::filesystem::path> MemoryRoots::of(MemoryScope scope) const {
   return std::nullopt;
 }
 
+std::optional<std::filesystem::path> MemoryRoots::here(MemoryScope scope) const {
+  if (scope == MemoryScope::assistant) return assistant_here;
+  return scope == MemoryScope::project ? project_here : std::nullopt;
+}
+
 std::vector<std::filesystem::path> MemoryRoots::all_of(MemoryScope scope) const {
   std::vector<std::filesystem::path> all;
   std::error_code error;
-  if (scope == MemoryScope::project && project_here &&
-      std::filesystem::exists(*project_here, error)) {
-    all.push_back(*project_here);
-  }
+  const auto here = this->here(scope);
+  if (here && std::filesystem::exists(*here, error)) all.push_back(*here);
   if (const auto root = of(scope)) all.push_back(*root);
   return all;
 }

@@ -32,15 +32,19 @@ std::optional<MemoryDurability> parse_memory_durability(std::string_view word);
 struct MemoryRoots {
   std::filesystem::path global;
   std::optional<std::filesystem::path> project;
-  // What nobody has asked to remember of the project. It lies with the chats: whoever gets the
-  // project doesn't get it.
+  // What nobody has asked to remember of the project, and what only models on this machine may
+  // hear. It lies with the chats: neither whoever gets the project nor an agent who searches there
+  // finds it.
   std::optional<std::filesystem::path> project_here;
   std::optional<std::filesystem::path> project_workspace;  // whose AGENTS.md is read
   std::optional<std::filesystem::path> assistant;          // its SOUL.md as well
+  std::optional<std::filesystem::path> assistant_here;     // what only such models may hear
   std::optional<std::filesystem::path> session;
 
   // Of the scope; nothing when there is none.
   std::optional<std::filesystem::path> of(MemoryScope scope) const;
+  // What of the scope doesn't lie there; nothing when all does.
+  std::optional<std::filesystem::path> here(MemoryScope scope) const;
   // That, behind what else holds memories of the scope.
   std::vector<std::filesystem::path> all_of(MemoryScope scope) const;
   std::vector<MemoryScope> scopes() const;

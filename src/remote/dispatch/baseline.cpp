@@ -83,8 +83,7 @@ std::string DispatchBaseline::repository_key() const {
 
 DispatchBaseline make_baseline(const DispatchWorktree& worktree, bool with_changes) {
   const auto git = [&](std::vector<std::string> arguments, bool changes = false) {
-    return std::string(trim(git_text(worktree.path, std::move(arguments),
-                                     {.changes = changes, .runs = ItsPrograms::filters})));
+    return std::string(trim(git_text(worktree.path, std::move(arguments), {.changes = changes})));
   };
   if (with_changes) {
     git({"add", "-A"}, true);

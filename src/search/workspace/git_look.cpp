@@ -27,7 +27,7 @@ Output git_look(const std::filesystem::path& root, std::vector<std::string> argu
 }
 
 Command git_look_command(const std::filesystem::path& root, std::vector<std::string> arguments) {
-  return git_command("", in(root, std::move(arguments)), {.shell_path = false});
+  return git_command(root, std::move(arguments), {.shell_path = false});
 }
 
 Failure git_fault(const std::string& message) {

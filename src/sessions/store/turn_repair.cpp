@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "base/files/json_file.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/external_binding.h"
 
@@ -63,16 +62,6 @@ bool is_external_turn(const DialogTurnData& turn) {
   if (turn.agent_type.value_or("").starts_with("acp:")) return true;
   const auto& metadata = turn.user_message.metadata;
   return metadata && (*metadata)["acpRuntimeOwnsHistory"].boolean() == true;
-}
-
-std::optional<TurnReceipt> read_turn_receipt(const EngineSession& session,
-                                             const std::string& session_id,
-                                             const std::string& turn_id) try {
-  auto receipt = read_json_file<TurnReceipt>(TurnReceipt::path(session, turn_id));
-  const bool fits = receipt && receipt->session_id == session_id && receipt->turn_id == turn_id;
-  return fits ? std::move(receipt) : std::nullopt;
-} catch (const MalformedJsonFile&) {
-  return std::nullopt;
 }
 
 void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt) {

@@ -17,12 +17,6 @@ bool is_settled(const DialogTurnData& turn);
 // Whether the agent of another program runs the turn, and keeps a history of its own.
 bool is_external_turn(const DialogTurnData& turn);
 
-// What the engine has noted of the turn's end. Nothing when there is no such note, or none that
-// makes sense. Throws Failure when it can't be read.
-std::optional<TurnReceipt> read_turn_receipt(const EngineSession& session,
-                                             const std::string& session_id,
-                                             const std::string& turn_id);
-
 // Ends a turn as the engine's receipt says, and everything in it that seems to be going
 // on. Without a receipt, or with one that isn't understood, it was interrupted.
 void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt);

@@ -1,5 +1,6 @@
 #include "work/jobs/job_wake_up.h"
 
+#include "agent/turn/late_words.h"
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
@@ -52,9 +53,8 @@ std::string build_instruction(const EndedJob& job) {
   if (job.view.status == Status::completed) {
     return "\nFollow-up instruction:\n" + *instruction + "\n";
   }
-  std::string text =
-      "\nThe job has not succeeded. For its success this was planned, which may not be done now "
-      "without looking first whether it still makes sense:\n";
+  std::string text = fill_in(
+      "\nThe job has not succeeded. For its success this was planned, which {}:\n", kLookFirst);
   for (const std::string_view line : split_lines(*instruction)) text += fill_in("> {}\n", line);
   return text;
 }

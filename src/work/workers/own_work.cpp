@@ -145,14 +145,14 @@ struct OwnWork::Others {
   // The same for any time between these two.
   bool may_be_own(const std::string& path, std::uint64_t since, std::uint64_t until) const {
     return edited.contains(path) || work.is_on_others_record(path, since, until) ||
-           std::ranges::any_of(own, [&](const RetiredWork::Beside& it) {
+           std::ranges::any_of(own, [&](const AtWork& it) {
              return it.begin <= until + kClockTick && since <= it.end + kClockTick;
            });
   }
 
   std::map<std::string, std::uint64_t> files = {};  // that have changed, and when
   std::vector<Command> commands = {};               // of chats that work around the tree
-  std::vector<RetiredWork::Beside> own = {};        // when others ran in the tree itself
+  std::vector<AtWork> own = {};                     // when others ran in the tree itself
   // What is known of the tree since the first command that goes through the project: what these did
   // is to be taken back.
   RetiredWork work = {};
@@ -234,7 +234,7 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
     // also where somebody has copied that into the project to try it.
     const auto is_own = [&](const std::string& path, const auto& change) {
       return others.is_on_record(path, change.second) ||
-             std::ranges::any_of(others.own, [&](const RetiredWork::Beside& it) {
+             std::ranges::any_of(others.own, [&](const AtWork& it) {
                return it.begin <= change.first + kClockTick &&
                       change.first <= it.end + kClockTick &&
                       (!command.has_ended || it.end - it.begin < command.end - command.begin);

@@ -107,7 +107,9 @@ TEST_F(OwnWorkTest, KeepsWhatWasMeantForTheTree) {
 // Files don't tell when they were removed.
 TEST_F(OwnWorkTest, BringsBackWhatACommandHasDeletedThatWentThroughTheProject) {
   const auto remove = [](const fs::path& place, const std::vector<std::string>& names) {
+    sleep_for(std::chrono::milliseconds(20));
     for (const std::string& name : names) fs::remove(place / name);
+    sleep_for(std::chrono::milliseconds(20));
   };
   {
     const auto command = run(worker, tree);

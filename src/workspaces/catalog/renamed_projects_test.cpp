@@ -38,6 +38,10 @@ constexpr Row kRows[] = {
     {"put aside for a new clone, and for a copy",
      "git init -q o; git clone -q o a 2>&1; open a 1; mv a b; git clone -q o a 2>&1; open a 1; "
      "mv a c; cp -a c a; open a 1"},
+    {"a redesign in a copy, or in another clone, takes the name of the old one",
+     "git init -q o; git clone -q o a 2>&1; open a 1; cp -a a b; open b 2; mv a c; mv b a; open a "
+     "2; "
+     "open c 1; git clone -q o d 2>&1; open d 3; mv a e; mv d a; open a 3; open e 2; open c 1"},
     {"each has the name of the next, which was put aside",
      "mkdir a b c; open a 1; open b 2; open c 3; mv c d; mv b c; mv a b; open b 1; open c 2; "
      "open d 3; mv d a; mv c d; open d 2; open a 3"},

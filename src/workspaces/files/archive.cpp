@@ -7,9 +7,11 @@
 #include <string>
 
 #include "base/async/descriptor.h"
+#include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/files/archives/pack.h"
 #include "base/files/archives/unpack.h"
+#include "base/files/rename.h"
 #include "base/files/unfinished_path.h"
 #include "base/or_say.h"
 #include "base/text/ascii.h"
@@ -47,15 +49,13 @@ fs::path compress_path(const fs::path& given) {
   const std::string name = source.filename();
   if (name.empty() || !is_utf8(name)) throw Failure("Invalid file name for compression");
 
-  Descriptor file;
-  UnfinishedPath archive(
-      put_under_free_name(source.parent_path() / (name + ".zip"), [&](const fs::path& place) {
-        file = Descriptor(::open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-        if (!file && errno != EEXIST) {
-          throw Failure(fill_in("Failed to create file '{}': {}", place.string(), os_error(errno)));
-        }
-        return static_cast<bool>(file);
-      }));
+  // It gets its name when all of it is there.
+  UnfinishedPath archive(source.parent_path() / (".brask-zip-" + new_hex_id() + ".tmp"));
+  const fs::path& staged = archive.path();
+  const Descriptor file(::open(staged.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (!file) {
+    throw Failure(fill_in("Failed to create file '{}': {}", staged.string(), os_error(errno)));
+  }
   try {
     pack_zip(source, file.get());
   } catch (const Failure& failure) {
@@ -63,7 +63,16 @@ fs::path compress_path(const fs::path& given) {
         fill_in("Failed to compress '{}': archive utility ('tar'/'zip') unavailable or failed: {}",
                 source.string(), failure.what()));
   }
-  return archive.finish();
+  return put_under_free_name(source.parent_path() / (name + ".zip"), [&](const fs::path& place) {
+    try {
+      rename_to_new(staged, place);
+      return true;
+    } catch (const std::system_error& error) {
+      if (error.code() == std::errc::file_exists) return false;
+      throw Failure(
+          fill_in("Failed to create file '{}': {}", place.string(), os_error(error.code())));
+    }
+  });
 }
 
 fs::path decompress_path(const fs::path& archive) {

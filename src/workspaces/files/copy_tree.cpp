@@ -9,7 +9,6 @@
 #include <system_error>
 
 #include "base/async/cancel.h"
-#include "base/async/descriptor.h"
 #include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/files/alike_name.h"
@@ -17,6 +16,7 @@
 #include "base/files/is_within.h"
 #include "base/files/rename.h"
 #include "base/files/unfinished_path.h"
+#include "base/files/wait_for_disks.h"
 #include "base/text/fill_in.h"
 #include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
@@ -180,11 +180,9 @@ bool is_bound_to_its_place(const fs::path& source, const fs::path& directory) {
 // The copy has to be on its disk first, which may be a stick that is pulled out right after. Gives
 // why the source stays, if it does.
 std::error_code remove_copied(const fs::path& source, const fs::path& copy) {
-  const Descriptor place(::open(copy.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!place || ::syncfs(place.get()) != 0) {
-    throw Failure(fill_in("'{}' was copied to '{}', which can't be saved for good: {}",
-                          source.string(), copy.string(), os_error(errno)));
-  }
+  or_os_error(fill_in("'{}' was copied to '{}', which can't be saved for good", source.string(),
+                      copy.string()),
+              [&] { wait_for_disks({copy.parent_path()}); });
   std::error_code stays;
   fs::remove_all(source, stays);
   return stays;

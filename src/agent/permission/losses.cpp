@@ -1,0 +1,211 @@
+#include "agent/permission/losses.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+#include <ranges>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+#include "agent/permission/programs.h"
+#include "agent/permission/shown_files.h"
+#include "agent/permission/surroundings.h"
+#include "agent/workspace/written_path.h"
+#include "base/files/is_within.h"
+#include "base/files/made_again.h"
+#include "base/git/linked_tree.h"
+#include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+using std::filesystem::path;
+
+bool moves(const ShellCommand& command) {
+  return !command.words.empty() && program_name(command.words[0].text) == "mv";
+}
+
+// Whether a command may write files in their places, also such as weren't there before the line.
+bool writes(const ShellCommand& command) {
+  const auto touched = touched_by(command);
+  return !moves(command) && (!command.outputs.empty() || may_change_any({.commands = {command}}) ||
+                             (touched && !touched->changed.empty()));
+}
+
+// What of a working tree is kept, found out only when somebody needs to know.
+class Keeping {
+ public:
+  Keeping(const path& project, const FindLeftOut& find_left_out)
+      : project_(project), find_left_out_(find_left_out), git_(git_directories(project)) {}
+
+  bool is_any() {
+    left_out();
+    return !keeps_nothing_;
+  }
+
+  // What a file or folder is lost with: itself, or a folder around it that git ignores. Nothing
+  // when it's kept.
+  std::optional<path> lost_with(const path& file) {
+    if (!git_ || !is_within(file, git_->top)) return file;
+    const LeftOut& unkept = left_out();
+    if (keeps_nothing_) return file;
+    for (path at = file; at.has_relative_path(); at = at.parent_path()) {
+      if (unkept.contains(at)) return at;
+    }
+    return std::nullopt;
+  }
+
+  // Git may just have taken too long.
+  bool is_unsure(const path& file) const {
+    return git_ && keeps_nothing_ && is_within(file, git_->top);
+  }
+
+  bool is_passing(const path& file, const path& lost_with) const {
+    if (!git_ || !is_within(file, git_->top)) {
+      std::error_code error;
+      const bool is_cached = std::ranges::find(file, path(".cache")) != file.end();
+      return !is_within(file, project_) && (is_cached || is_within(file, "/tmp") ||
+                                            is_within(file, fs::temp_directory_path(error)));
+    }
+    if (keeps_nothing_) return false;
+    for (path at = file; is_within(at, lost_with); at = at.parent_path()) {
+      if (is_made_again(at)) return true;
+    }
+    return false;
+  }
+
+  // In the place of all files in such a folder stands the folder.
+  void join(Losses& lost) const {
+    if (!left_out_) return;
+    for (const path& folder : *left_out_) {
+      const auto first = lost.upper_bound(folder);
+      if (first == lost.end() || !is_within(first->first, folder) || !goes_whole(folder, lost)) {
+        continue;
+      }
+      const auto end = std::find_if(first, lost.end(),
+                                    [&](const auto& it) { return !is_within(it.first, folder); });
+      Loss whole{.is_passing = is_passing(folder, folder)};
+      for (auto it = first; it != end; ++it) whole.is_written |= it->second.is_written;
+      lost.erase(first, end);
+      lost.emplace(folder, whole);
+    }
+  }
+
+ private:
+  const LeftOut& left_out() {
+    if (left_out_) return *left_out_;
+    left_out_.emplace();
+    try {
+      if (git_) left_out_ = find_left_out_(git_->top, project_ == git_->top);
+    } catch (const std::exception&) {
+      keeps_nothing_ = true;  // then nothing counts as kept there
+    }
+    return *left_out_;
+  }
+
+  static bool goes_whole(const path& folder, const Losses& lost) {
+    std::error_code error;
+    for (fs::recursive_directory_iterator it(folder, error), end; !error && it != end;
+         it.increment(error)) {
+      if (!lost.contains(it->path()) && !fs::is_directory(it->symlink_status(error))) return false;
+    }
+    return !error;
+  }
+
+  const path project_;
+  const FindLeftOut& find_left_out_;
+  const std::optional<GitDirectories> git_;
+  std::optional<LeftOut> left_out_;
+  bool keeps_nothing_ = !git_;
+};
+
+}  // namespace
+
+Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
+               const FindLeftOut& find_left_out) {
+  const auto here = root.here();
+  if (!here) return {};
+  Keeping keeping(*here, find_left_out);
+  Losses losses;
+  const auto is_device = [&](const path& file) {
+    return is_within(file, "/dev") && !is_within(file, *here);
+  };
+  const auto note = [&](const path& given, Loss loss) {
+    path file = given.lexically_normal();
+    if (!file.has_filename()) file = file.parent_path();
+    std::error_code error;
+    if (!fs::exists(fs::symlink_status(file, error)) || is_device(file)) return;
+    const auto lost_with = keeping.lost_with(file);
+    if (!lost_with) return;
+    loss.is_passing = keeping.is_passing(file, *lost_with);
+    loss.is_unsure |= keeping.is_unsure(file);
+    const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
+    known->second.is_written |= loss.is_written;
+    known->second.is_unsure &= loss.is_unsure;
+  };
+  const Surroundings& around = surroundings_here();
+  const ShellLine line = read_line(command.command);
+  const path directory = command.workdir.empty() ? *here : written_path(*here, command.workdir);
+  // Keep no file back, and so hear of all that the command changes.
+  const KeptFiles written{.hold =
+                              [&](const path& file) {
+                                note(file, {.is_written = true});
+                                return false;
+                              },
+                          .hold_unnamed = false};
+  KeptFiles removed{
+      .hold =
+          [&](const path& file) {
+            note(file, {});
+            return false;
+          },
+      .may_lie_below = [&](const path& it) { return !losses.contains(it.lexically_normal()); },
+      .hold_moved = false};
+  kept_file_changed(line, directory, written, removed, around);
+  // What is only moved is still there, unless it's written then, or has taken the place of another
+  // file, with which it would go again.
+  const auto is_written = [](const auto& it) { return it.second.is_written; };
+  if (std::ranges::any_of(line.commands, moves) &&
+      (std::ranges::any_of(line.commands, writes) || std::ranges::any_of(losses, is_written))) {
+    removed.hold = written.hold;
+    removed.hold_moved = true;
+    kept_file_changed(line, directory, written, removed, around);
+  }
+  for_each_file_unsaid(line, directory, [&](const path& file) {
+    note(file, {.is_written = true, .is_unsure = true});
+  });
+  keeping.join(losses);
+  return losses;
+}
+
+bool may_lose_any(const ExecShellIntent& command, const WorkingDirectory& root,
+                  const FindLeftOut& find_left_out) {
+  const auto here = root.here();
+  return here && may_change_any(read_line(command.command)) &&
+         !Keeping(*here, find_left_out).is_any();
+}
+
+std::string named_briefly(const Losses& files, const path& directory) {
+  constexpr std::size_t kMostNamed = 3;
+  // "And 1 others" would take as much room as its name.
+  const std::size_t named = files.size() == kMostNamed + 1 ? files.size() : kMostNamed;
+  std::vector<std::pair<path, Loss>> sorted(files.begin(), files.end());
+  std::ranges::stable_sort(sorted, {}, [](const auto& it) {
+    const bool is_last = it.second.is_passing;
+    return std::pair(is_last, is_last && it.first.filename().native().starts_with('.'));
+  });
+  std::vector<std::string> names;
+  for (const auto& [file, loss] : sorted | std::views::take(named)) {
+    names.push_back(to_utf8(is_within(file, directory) ? file.lexically_relative(directory).native()
+                                                       : file.native()));
+  }
+  const std::size_t others = files.size() - names.size();
+  return joined(names, ", ") + (others > 0 ? fill_in(" and {} others", others) : "");
+}
+
+}  // namespace brask

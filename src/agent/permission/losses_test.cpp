@@ -1,0 +1,127 @@
+#include "agent/permission/losses.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <utility>
+#include <vector>
+
+#include "base/git/test_repository.h"
+#include "base/process/run.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct LossesTest : testing::Test {
+  const TestRepository project;
+  bool is_all = false;  // whether the project is all of the working tree
+  bool is_refused = false;
+
+  LossesTest() {
+    for (const char* file :
+         {"notes.txt", "src/a.cpp", "new.txt", ".env", "data/0.csv", "data/1.csv", "data/2.csv",
+          "data/3.csv", "data/only.csv", "data/kept.db"}) {
+      project.write(file, "1\n");
+    }
+    project.write(".gitignore", "data/\n.env\nbuild/\n.gradle/\n*.jks\n");
+  }
+
+  Losses lost(const std::string& line, const std::string& folder = "") {
+    const auto left_out = [&](const fs::path& top, bool is_whole) {
+      is_all = is_whole;
+      if (is_refused) throw Failure("dubious ownership");
+      return LeftOut{top / "data", top / ".env", top / "build", top / ".gradle",
+                     top / "release.jks"};
+    };
+    const ExecShellIntent command{line, ""};
+    Losses found = lost_by(command, project.path().native() + folder, left_out);
+    if (found.empty() && may_lose_any(command, project.path(), left_out)) found["anything"];
+    return found;
+  }
+  std::string names(const std::string& line, const std::string& folder = "") {
+    return named_briefly(lost(line, folder), project.path());
+  }
+};
+
+using Cases = std::vector<std::pair<std::string, std::string>>;
+
+TEST_F(LossesTest, NamesWhatNobodyElseHas) {
+  for (const auto& [line, expected] :
+       Cases{{"rm -r data", "data"},
+             {"rm data/only.csv", "data/only.csv"},
+             {"echo KEY=2 > .env", ".env"},
+             {"rm new.txt notes.txt src/a.cpp", ""},
+             {"rm -r src", ""},
+             {"git clean -fdX", ".env, data"},
+             {"git clean -fdx -e '*.db'", ".env, data/0.csv, data/1.csv and 3 others"},
+             {"rm data/only.csv .env", ".env, data/only.csv"},
+             {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
+             {"make > log", ""}}) {
+    EXPECT_EQ(names(line), expected) << line;
+  }
+  EXPECT_TRUE(is_all);
+  EXPECT_EQ(names("rm a.cpp", "/src"), "");
+  EXPECT_FALSE(is_all);
+}
+
+TEST_F(LossesTest, NamesLastWhatProgramsMakeAgain) {
+  for (int i = 0; i < 9; ++i) project.write("build/" + std::to_string(i), "1");
+  for (const char* file : {".gradle/a", "release.jks"}) project.write(file, "1");
+  EXPECT_EQ(names("git clean -fdX"), ".env, data, release.jks and 2 others");
+  EXPECT_EQ(names("git clean -fdx -e data"), ".env, release.jks, build, .gradle");
+}
+
+// Programs of which nobody knows what they do may write each file that they are given.
+TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
+  run({.program = "sh",
+       .arguments = {"-c", "mkdir in; cp -r data in; tar cf in/a.tar .env new.txt"},
+       .directory = project.path()});
+  for (const auto& [line, expected] :
+       Cases{{"mogrify -resize 50% data/[01].csv", "data/0.csv, data/1.csv"},
+             {"sqlite3 data/only.csv 'delete from a'", "data/only.csv"},
+             {"python3 src/a.cpp --out=data/0.csv", "data/0.csv"},
+             {"for f in data/[01]*; do optipng \"$f\"; done", "data/0.csv, data/1.csv"},
+             {"find data -name 'o*' -exec mogrify {} +", "data/only.csv"},
+             {"tar xf in/a.tar", ".env"},
+             {"cp -r in/data .", "data"},
+             {"cat data/0.csv | wc -l", ""},
+             {"tar cf b.tar data/0.csv", ""},
+             {"mkdir old && mv .env data old", ""},
+             {"npm test && pytest src", ""}}) {
+    const Losses found = lost(line);
+    EXPECT_EQ(named_briefly(found, project.path()), expected) << line;
+    for (const auto& [file, loss] : found) EXPECT_TRUE(loss.is_written) << line;
+  }
+  // Else one more name for the file keeps what it holds.
+  for (const auto& [line, is_written] :
+       std::vector<std::pair<std::string, bool>>{{"rm .env", false},
+                                                 {"rm .env && mv new.txt old", false},
+                                                 {"mv .env data/0.csv", true},
+                                                 {"mv .env a && mogrify a", true},
+                                                 {"truncate -s 0 .env", true}}) {
+    EXPECT_EQ(lost(line).begin()->second.is_written, is_written) << line;
+  }
+}
+
+// Without git nothing is kept, and neither is it where git refuses to look.
+TEST_F(LossesTest, KnowsWhereNothingIsKept) {
+  for (const bool has_git : {true, false}) {
+    is_refused = has_git;
+    if (!has_git) fs::remove_all(project / ".git");
+    for (const auto& [line, expected] : Cases{{"python3 fix.py", "anything"},
+                                              {"mogrify -resize 50% *.jpg", "anything"},
+                                              {"cd src && make", "anything"},
+                                              {"sed -i s/a/b/ notes.txt", "notes.txt"},
+                                              {"rm notes.txt; make", "notes.txt"},
+                                              {"for f in *; do wc -l $f; done", ""},
+                                              {"mkdir new && mv gone new", ""},
+                                              {"cat notes.txt | sort > sorted", ""}}) {
+      EXPECT_EQ(names(line), expected) << line;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace brask

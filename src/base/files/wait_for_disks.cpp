@@ -1,0 +1,28 @@
+#include "base/files/wait_for_disks.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <set>
+#include <system_error>
+
+#include "base/async/descriptor.h"
+
+namespace brask {
+
+void wait_for_disks(const std::vector<std::filesystem::path>& places) {
+  std::set<dev_t> disks;
+  for (const auto& place : places) {
+    const Descriptor opened(::open(place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat status;
+    if (!opened && errno == ENOENT) continue;
+    if (!opened || ::fstat(opened.get(), &status) != 0 ||
+        (disks.insert(status.st_dev).second && ::syncfs(opened.get()) != 0)) {
+      throw std::system_error(errno, std::generic_category(), place.string());
+    }
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,13 @@
+// wait_for_disks: what stands between "written" and "there, whatever becomes of the power".
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+namespace brask {
+
+// Ends when all is on the disks of these places that anybody has written there before. Passes over
+// places that are gone. Throws std::system_error when a disk has failed to take something.
+void wait_for_disks(const std::vector<std::filesystem::path>& places);
+
+}  // namespace brask

@@ -1,0 +1,204 @@
+#include "changes/review/command_losses.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <system_error>
+#include <utility>
+
+#include "base/async/cancel.h"
+#include "base/async/guarded.h"
+#include "base/async/wait.h"
+#include "base/files/change_time.h"
+#include "base/files/copy_file.h"
+#include "base/files/made_again.h"
+#include "base/log/attempt.h"
+#include "changes/checkpoints/capture.h"
+#include "changes/review/coming_edits.h"
+#include "changes/review/file_state.h"
+#include "changes/review/writing.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A command waits while its files are copied, and what it deletes takes its room on the disk until
+// the user has decided on that. A disk copies so much in some seconds.
+constexpr std::uintmax_t kMostBytes = std::uintmax_t{1} << 30;
+// Each has a record of its own.
+constexpr std::size_t kMostFiles = 5000;
+
+struct Sorted {
+  std::map<fs::path, Loss> kept;  // files and links
+  Losses unkept;
+};
+
+struct Place {
+  fs::path path;
+  Loss loss;
+  std::vector<fs::path> files = {};
+  std::uintmax_t size = 0;
+  bool can_be_kept = true;
+};
+
+void look_at(const fs::path& file, const fs::file_status& status, Place& place) {
+  std::error_code error;
+  if (fs::is_regular_file(status)) {
+    place.size += fs::file_size(file, error);
+    place.can_be_kept &= !error && ::access(file.c_str(), R_OK) == 0;
+  } else if (!fs::is_symlink(status)) {
+    return;  // such as a socket
+  }
+  place.files.push_back(file);
+  place.can_be_kept &= place.size <= kMostBytes && place.files.size() <= kMostFiles;
+}
+
+Place look_into(const fs::path& path, const Loss& loss) {
+  Place place{path, loss};
+  std::error_code error;
+  const fs::file_status status = fs::symlink_status(path, error);
+  if (!fs::is_directory(status)) {
+    look_at(path, status, place);
+    return place;
+  }
+  fs::recursive_directory_iterator it(path, error);
+  for (const fs::recursive_directory_iterator end; !error && it != end && place.can_be_kept;
+       it.increment(error)) {
+    std::error_code gone;
+    const fs::file_status inside = it->symlink_status(gone);
+    if (!fs::is_directory(inside)) {
+      look_at(it->path(), inside, place);
+    } else if (is_made_again(it->path())) {
+      it.disable_recursion_pending();
+    }
+  }
+  place.can_be_kept &= !error;
+  return place;
+}
+
+// Small files come first, such as keys.
+Sorted sort_out(const Losses& losses) {
+  Sorted sorted;
+  std::vector<Place> places;
+  for (const auto& [path, loss] : losses) {
+    if (loss.is_passing) {
+      sorted.unkept.emplace(path, loss);
+    } else {
+      places.push_back(look_into(path, loss));
+    }
+  }
+  std::ranges::sort(places, {}, &Place::size);
+  std::uintmax_t room = kMostBytes;
+  for (Place& place : places) {
+    // Where a disk is nearly full, an agent deletes to make room.
+    std::error_code error;
+    const fs::space_info disk = fs::space(place.path.parent_path(), error);
+    const bool has_room = place.size <= room && (error || place.size <= disk.available / 2) &&
+                          sorted.kept.size() + place.files.size() <= kMostFiles;
+    if (!place.can_be_kept || !has_room) {
+      sorted.unkept.emplace(place.path, place.loss);
+      continue;
+    }
+    room -= place.size;
+    for (fs::path& file : place.files) {
+      Loss& loss = sorted.kept[std::move(file)];
+      loss.is_written |= place.loss.is_written;
+    }
+  }
+  return sorted;
+}
+
+std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
+  std::erase_if(unkept, [](const auto& it) { return it.second.is_unsure || it.second.is_passing; });
+  return unkept.empty() ? ""
+                        : "There is no room to keep " + named_briefly(unkept, root.text) +
+                              ", which will never come back";
+}
+
+}  // namespace
+
+Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, bool runs_on) {
+  const Losses losses = lost_by(command, root, left_out_of_checkpoints);
+  Losses unkept = runs_on ? losses : sort_out(losses).unkept;
+  if (unkept.empty() && may_lose_any(command, root, left_out_of_checkpoints)) unkept[""];
+  return unkept;
+}
+
+std::string surely_lost_by(const ExecShellIntent& command, const WorkingDirectory& root) {
+  // Git takes a while, and needn't be asked when there is room for all.
+  const auto all = [](const fs::path& top, bool) { return LeftOut{top}; };
+  if (said_of_sure(sort_out(lost_by(command, root, all)).unkept, root).empty()) return "";
+  return said_of_sure(sort_out(lost_by(command, root, left_out_of_checkpoints)).unkept, root);
+}
+
+CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, const TurnOfTool& by,
+                             const ExecShellIntent& command)
+    : recording_(std::move(recording)), by_(by) {
+  const auto [losses, unkept] =
+      sort_out(lost_by(command, recording_->root, left_out_of_checkpoints));
+  lost_ = said_of_sure(unkept, recording_->root);
+  if (losses.empty()) return;
+  std::set<fs::path> edited;
+  {
+    const OpenReview review = recording_->store.open(recording_->scope);
+    for (const OperationRecord& it : review.edits_of(by_.session_id)) {
+      edited.insert(review.place_of(it.file_path));
+    }
+  }
+  std::uint64_t latest = 0;
+  for (const auto& [place, loss] : losses) {
+    throw_if_cancelled();
+    File file{.place = place, .before = glance(place)};
+    file.kept = keep_before(*recording_, by_, place, loss.is_written ? kWhatIsThere : "", {});
+    file.stamp = json_file_stamp(place);
+    file.is_followed = loss.is_written && edited.contains(resolved_path(recording_->root, place));
+    latest = std::max(latest, file.before.changed_at_ms);
+    files_.push_back(std::move(file));
+  }
+  // What changes at nearly the same moment has the same time.
+  if (latest + kClockTick >= change_time_from_now()) {
+    sleep_for(std::chrono::milliseconds(kClockTick));
+  }
+}
+
+CommandLosses::~CommandLosses() {
+  const CancelShield shield;
+  if (attempt("changes", "Can't note yet what " + by_.tool + " has destroyed", [&] { record(); })) {
+    return;
+  }
+  // Such as on a full disk. The next daemon finds it.
+  static auto& left = *new Guarded<std::vector<FileMutationPort::Kept>>;
+  for (File& it : files_) left.lock()->push_back(std::move(it.kept));
+}
+
+void CommandLosses::record() {
+  std::erase_if(files_, [](const File& it) {
+    const auto now = json_file_stamp(it.place);
+    return it.stamp == now || (it.is_followed && !now);
+  });
+  if (files_.empty()) return;
+  OpenReview review = recording_->store.open(recording_->scope);
+  NewEdits edits(review, by_.session_id);
+  for (const File& it : files_) {
+    recording_->heard(it.place);
+    if (it.kept) {
+      // Whoever writes the file by another name of it would write what is kept.
+      std::error_code error;
+      if (fs::hard_link_count(*it.kept, error) > 1 && !error) {
+        const fs::path copy = it.kept->native() + ".copy";
+        copy_file_to(*it.kept, copy);
+        fs::rename(copy, *it.kept);
+      }
+      record_kept(review, edits, *it.kept, it.before.changed_at_ms);
+    } else if (it.before.link && !glance(it.place).exists) {
+      edits.add(edit_by(*recording_, by_, it.place), it.before, {});
+    }
+  }
+  edits.save(recording_->events);
+}
+
+}  // namespace brask

@@ -1,0 +1,58 @@
+// What commands of agents destroy by their own words, and neither git nor a checkpoint has: it is
+// kept before they run. Where a file has changed or gone afterwards, that is on record as an edit.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/permission/losses.h"
+#include "base/files/json_file.h"
+#include "changes/review/change_recorder.h"
+
+namespace brask {
+
+// What of it nobody keeps, since there is no room, or since programs make it anew. The user has to
+// hear of that before he allows the command. Only a blank path when nothing is kept where it runs,
+// and nobody can tell what it does. While a command `runs_on` behind its call nobody keeps
+// anything.
+Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root,
+                 bool runs_on = false);
+
+// Why something can't come back that is sure to be gone, for who has allowed all commands and reads
+// none. Empty when there is nothing.
+std::string surely_lost_by(const ExecShellIntent& command, const WorkingDirectory& root);
+
+class CommandLosses final : public FileMutationPort::Watch {
+ public:
+  // Right before the command. Throws Failure or std::system_error when there was room, but
+  // something can't be kept all the same.
+  CommandLosses(std::shared_ptr<const ChangeRecording> recording, const TurnOfTool& by,
+                const ExecShellIntent& command);
+  // What the files held goes when they are as before.
+  ~CommandLosses() override;
+
+  std::string lost() const override { return lost_; }
+
+ private:
+  void record();
+
+  struct File {
+    std::filesystem::path place;
+    FileState before;  // without the content
+    FileMutationPort::Kept kept;
+    std::optional<JsonFileStamp> stamp;  // when it had been kept
+    // The session has edits of it, so its watch tells where it has been moved.
+    bool is_followed = false;
+  };
+
+  const std::shared_ptr<const ChangeRecording> recording_;
+  const TurnOfTool by_;
+  std::vector<File> files_;
+  std::string lost_;
+};
+
+}  // namespace brask

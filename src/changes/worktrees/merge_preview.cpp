@@ -18,6 +18,15 @@ std::vector<WrittenFile> files_written_by(const std::string& root, const MergePr
   return written_files(git(root, {"diff-tree", "-r", "-z", merge.before, merge.after}));
 }
 
+// The files that differ from what is checked out.
+std::set<std::string> changed_files(const std::string& root) {
+  // A merge leaves submodules as they are, so after one they may differ.
+  const std::string listed =
+      git(root, {"diff", kListChanged, "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
+  const auto records = split_changed(listed);
+  return {records.begin(), records.end()};
+}
+
 }  // namespace
 
 MergePreview preview_merge(const std::string& project, const std::string& target,
@@ -42,11 +51,7 @@ MergePreview preview_merge(const std::string& project, const std::string& target
 
 std::vector<std::string> files_in_the_way(const std::string& project, const MergePreview& merge) {
   const fs::path root = repository_around(project).top;
-  // A merge leaves submodules as they are, so after one they may differ.
-  const std::string listed =
-      git(root, {"diff", kListChanged, "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
-  const auto records = split_changed(listed);
-  const std::set<std::string_view> changed(records.begin(), records.end());
+  const auto changed = changed_files(root);
   const auto files = files_written_by(root, merge);
   std::vector<std::string> names = unknown_in_the_way(root, files);
   for (const WrittenFile& file : files) {
@@ -55,18 +60,21 @@ std::vector<std::string> files_in_the_way(const std::string& project, const Merg
   return names;
 }
 
-void undo_half_merge(const std::string& project, const MergePreview& merge) {
+void settle_half_merge(const std::string& project, const MergePreview& merge, bool is_committed) {
   const fs::path root = repository_around(project).top;
   std::vector<std::string> back = {"restore", "--source=HEAD", "--staged", "--worktree", "--"};
   const std::size_t none = back.size();
+  const auto changed = changed_files(root);
   for (const WrittenFile& file : files_written_by(root, merge)) {
+    const bool is_known = is_committed ? !file.is_deleted : !file.is_new;
+    if (is_known ? !changed.contains(file.path) : is_committed) continue;
     const auto now = text_at(root / file.path);
     // Git takes a file away before it writes the new one.
     const bool is_half_written =
-        !now || (!file.is_deleted && coming_text(root, file).starts_with(*now));
+        !now || (!file.is_deleted && (now->empty() || coming_text(root, file).starts_with(*now)));
     if (!is_half_written) continue;
     const std::string path = ":(literal)" + file.path;
-    if (!file.is_new) {
+    if (is_known) {
       back.push_back(path);
       continue;
     }

@@ -249,8 +249,14 @@ void settle_dead_merge(const std::string& project, bool is_dead = true) {
     // names nothing, or half of it.
     if (noted[0].starts_with(merged)) fs::remove(head);
     constexpr std::size_t kAll = 4;
-    if (noted.size() == kAll && !fs::exists(head) && commit_of(project, "HEAD") == noted[1]) {
-      undo_half_merge(project, {{}, std::string(noted[2]), std::string(noted[3])});
+    if (noted.size() == kAll && !fs::exists(head)) {
+      const std::string before(noted[1]), after(noted[3]);
+      // A power cut leaves files empty whose merge has come to its end.
+      const bool is_committed = tree_of(project, "HEAD") == tree_of(project, after);
+      if (is_committed || commit_of(project, "HEAD") == before) {
+        settle_half_merge(project, {{}, is_committed ? before : std::string(noted[2]), after},
+                          is_committed);
+      }
     }
   }
   fs::remove(mark_of(head));

@@ -695,6 +695,22 @@ TEST(WorkerMerges, TakeBackWhatIsHalfWritten) {
   EXPECT_EQ(read_file(it.work / "b"), "the user's\n");
 }
 
+// The merge had come to its end, but some files weren't on the disk yet.
+TEST(WorkerMerges, BringBackWhatAPowerCutHasEmptied) {
+  MergedProject it;
+  const auto noted = it.work_on("a", "mine\n2\n3\n");
+  std::ofstream(*noted.path + "/new") << "all of it\n";
+  it.worktrees.commit_all(*noted.path, "M");
+  const std::string before = it.work.git({"rev-parse", "HEAD"});
+  const std::string source = it.worktrees.review(noted).source_commit;
+  ASSERT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+  it.work.write(".git/BRASK_MERGE", source + "\n" + before + "\nHEAD\n" + source + "\n");
+  for (const char* name : {"a", "new"}) it.work.write(name, "");
+  it.work.write("b", "the user's\n");
+  it.worktrees.settle_merge(it.work.path());
+  EXPECT_EQ(it.status(), "M b");
+}
+
 TEST(WorkerMerges, EndThoseOfTheDeadAndNoOthers) {
   MergedProject it;
   const auto noted = it.work_on("a", "mine\n");

@@ -36,10 +36,8 @@ class Disk:
         os.close(disk)
 
     def is_used_by(self, process):
-        for link in (process / "cwd", *(process / "fd").glob("*")):
-            with contextlib.suppress(OSError):
-                if link.stat().st_dev == self.device:
-                    return True
+        with contextlib.suppress(OSError):  # it may end meanwhile
+            return any(link.stat().st_dev == self.device for link in (process / "cwd", *(process / "fd").iterdir()) if link.exists())
         return False
 
     def take_out(self):
@@ -89,6 +87,8 @@ class Morning:
                                                 self.has_work_done, self.begins_apart, self.hires, self.hires, self.approves, self.approves])()
                     cut.join()
                     disk.take_out()
+                    # Some program of somebody else may still have the old one among its mounts.
+                    shell(f"cd {disk.folder}; cp --sparse=always image new; mv new image")
                     disk.mount()
                     self.note("the power is back")
                     disk.take_out()

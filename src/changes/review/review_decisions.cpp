@@ -655,8 +655,7 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
       return it.begun_at_ms >= *files_since && is_gone(it.turn_id, it.turn_index);
     };
     if (std::ranges::any_of(noted.steps, is_undone)) {
-      std::erase_if(noted.steps, [&](const TurnStep& it) { return it.file_path && is_undone(it); });
-      // What a command has left isn't the doing of another chat that was at work.
+      // What they have left isn't the doing of another chat that was at work.
       for (TurnStep& it : noted.steps) {
         if (!is_undone(it)) continue;
         it.is_gone = true;

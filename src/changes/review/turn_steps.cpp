@@ -117,6 +117,7 @@ void TurnSteps::follow(const fs::path& review, const ProjectMove& move) {
       if (now) last.insert_or_assign(*now, it);
     }
     for (auto& [now, it] : last) {
+      it.turn_id = std::nullopt;
       it.moved_from = std::exchange(*it.file_path, now);
       it.before = it.after;
       it.begun_at_ms = it.ended_at_ms = now_ms();

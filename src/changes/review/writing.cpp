@@ -260,11 +260,12 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
   return changed;
 }
 
-// The latest step of the session on each file.
+// The latest step of the session on each file that has anything of it.
 Writing::Steps Writing::last_edits(const OpenReview& review, const TurnSteps& noted) {
   Steps last;
   for (const TurnStep& it : noted.steps) {
-    if (it.file_path) last[review.place_of(*it.file_path)] = it;
+    const bool counts = it.file_path && (!it.is_gone || !it.moved_from.empty());
+    if (counts) last[review.place_of(*it.file_path)] = it;
   }
   return last;
 }

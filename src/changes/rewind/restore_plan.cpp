@@ -339,11 +339,18 @@ class Planner {
   void follow_lost() {
     std::map<fs::path, LostFile> lost;
     std::set<fs::path> made;
+    std::map<fs::path, fs::path> moved;
+    auto renamed = work_.renamed;
     for (const FilePast& past : pasts_) {
       const fs::path place = work_.workspace / past.path();
       if (!is_last_others(past)) made.insert(place);
       const auto& edits = of_file(work_.edits, past.path());
       if (edits.empty() || is_there_itself(work_.workspace, past.path())) continue;
+      if (auto next = renamed.extract(past.path())) {
+        for (; next; next = renamed.extract(next.mapped()))
+          moved[place] = work_.workspace / next.mapped();
+        continue;
+      }
       const auto last = std::ranges::find_if(edits.rbegin(), edits.rend(),
                                              [](const TurnStep& it) { return !it.after.empty(); });
       if (last != edits.rend()) lost.emplace(place, LostFile{*last, edits_in(past)});
@@ -352,10 +359,12 @@ class Planner {
       const TurnStep& first = steps.front();
       if (first.before.empty() && first.found_at_ms == 0) made.insert(work_.workspace / path);
     }
-    if (lost.empty()) return;
-    for (const auto& [old, now] :
-         find_lost(work_.workspace, std::move(lost), made, work_.moments).moved) {
-      if (made.contains(now)) continue;
+    if (!lost.empty()) {
+      auto found = find_lost(work_.workspace, std::move(lost), made, work_.moments).moved;
+      std::erase_if(found, [&](const auto& it) { return made.contains(it.second); });
+      moved.merge(found);
+    }
+    for (const auto& [old, now] : moved) {
       const std::string from = old.lexically_relative(work_.workspace);
       const std::string to = now.lexically_relative(work_.workspace);
       const auto past = std::ranges::find(pasts_, from, &FilePast::path);

@@ -141,7 +141,11 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       }
     }
     for (const TurnStep& it : steps) {
-      if (!it.moved_from.empty() && !moments.empty()) continue;  // these tell of it
+      if (!it.moved_from.empty() && !moments.empty()) {  // these tell what commands have moved
+        const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
+        if (!it.turn_id && old && now) renamed[*old] = *now;
+        continue;
+      }
       if (it.file_path) {
         if (const auto path = path_of(*it.file_path)) {
           add_edit(session, *path, it);
@@ -187,9 +191,8 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (session == session_id) kept[*path].push_back({keep(it.before), keep(it.after)});
       // Earlier versions noted no steps.
       const bool is_noted =
-          steps != noted.end() && std::ranges::any_of(steps->steps, [&](const auto& step) {
-            return step.file_path == it.file_path && step.ended_at_ms == it.time_ms();
-          });
+          steps != noted.end() &&
+          std::ranges::count(steps->steps, it.time_ms(), &TurnStep::ended_at_ms) > 0;
       if (is_noted) continue;
       add_edit(session, *path,
                {.turn_id = it.turn_id,

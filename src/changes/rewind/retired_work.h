@@ -62,6 +62,8 @@ struct RetiredWork {
   // The edits of the turns by their files, in order; and those of other chats and the user.
   std::map<std::string, std::vector<TurnStep>> edits = {};
   std::map<std::string, std::vector<TurnStep>> others = {};
+  // Edited files that the user has given another name, and what they are called now.
+  std::map<std::string, std::string> renamed = {};
   // The texts of those edits of the session that the user hasn't decided on yet.
   std::map<std::string, std::vector<KeptEdit>> kept = {};
   // Those of its other edits, by their digests.

@@ -453,6 +453,7 @@ WorktreeDifferences OwnWork::changes_of(const std::string& session,
         last = std::max(last, it.end());
         continue;
       }
+      if (it.is_gone) continue;
       const fs::path file = *it.file_path;
       files.insert(is_within(file, directory) ? file.lexically_relative(directory) : file);
     }

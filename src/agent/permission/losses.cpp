@@ -49,7 +49,8 @@ class Keeping {
   }
 
   // What a file or folder is lost with: itself, or a folder around it that git ignores. Nothing
-  // when it's kept.
+  // when it's kept. Going back brings nothing back from git where the project is a part of a
+  // repository.
   std::optional<path> lost_with(const path& file) {
     if (!git_ || !is_within(file, git_->top)) return file;
     const LeftOut& unkept = left_out();
@@ -57,7 +58,7 @@ class Keeping {
     for (path at = file; at.has_relative_path(); at = at.parent_path()) {
       if (unkept.contains(at)) return at;
     }
-    return std::nullopt;
+    return project_ == git_->top ? std::nullopt : std::optional(file);
   }
 
   // Git may just have taken too long.
@@ -101,7 +102,7 @@ class Keeping {
     if (left_out_) return *left_out_;
     left_out_.emplace();
     try {
-      if (git_) left_out_ = find_left_out_(git_->top, project_ == git_->top);
+      if (git_) left_out_ = find_left_out_(git_->top);
     } catch (const std::exception&) {
       keeps_nothing_ = true;  // then nothing counts as kept there
     }

@@ -18,7 +18,7 @@ namespace brask {
 using LeftOut = std::set<std::filesystem::path>;
 // Looks at one, by its top. There are no checkpoints where the project is only a part. Throws where
 // none can be made.
-using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top, bool is_whole)>;
+using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top)>;
 
 struct Loss {
   // The content may change in its place, and under all other names of the file with it.

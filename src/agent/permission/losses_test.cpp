@@ -16,7 +16,6 @@ namespace fs = std::filesystem;
 
 struct LossesTest : testing::Test {
   const TestRepository project;
-  bool is_all = false;  // whether the project is all of the working tree
   bool is_refused = false;
 
   LossesTest() {
@@ -29,8 +28,7 @@ struct LossesTest : testing::Test {
   }
 
   Losses lost(const std::string& line, const std::string& folder = "") {
-    const auto left_out = [&](const fs::path& top, bool is_whole) {
-      is_all = is_whole;
+    const auto left_out = [&](const fs::path& top) {
       if (is_refused) throw Failure("dubious ownership");
       return LeftOut{top / "data", top / ".env", top / "build", top / ".gradle",
                      top / "release.jks"};
@@ -61,9 +59,7 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
              {"make > log", ""}}) {
     EXPECT_EQ(names(line), expected) << line;
   }
-  EXPECT_TRUE(is_all);
-  EXPECT_EQ(names("rm a.cpp", "/src"), "");
-  EXPECT_FALSE(is_all);
+  EXPECT_EQ(names("rm a.cpp", "/src"), "src/a.cpp");  // a part has no checkpoints
 }
 
 TEST_F(LossesTest, NamesLastWhatProgramsMakeAgain) {

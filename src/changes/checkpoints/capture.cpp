@@ -561,14 +561,14 @@ void note_branch(CheckpointSnapshot& snapshot) {
   if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
 }
 
-LeftOut left_out_of_checkpoints(const fs::path& top, bool is_whole) {
+LeftOut left_out_of_checkpoints(const fs::path& top) {
   const CaptureLimits limits;
   const WorkingTreeStatus status =
       working_tree_status(top, limits.files, {.may_fetch = false, .time = std::chrono::seconds(5)});
   LeftOut left_out;
   Capture capture(top, limits, UINT64_MAX, {});
   for (const auto& change : status.changes) {
-    const bool is_kept = is_whole && is_for_checkpoints(change.path) && capture.add(change);
+    const bool is_kept = is_for_checkpoints(change.path) && capture.add(change);
     if (!is_kept) left_out.insert(top / change.path);
   }
   for (const std::string& path : status.ignored) left_out.insert(top / path);

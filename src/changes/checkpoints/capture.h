@@ -40,8 +40,7 @@ CheckpointSnapshot capture_workspace(
 void note_branch(CheckpointSnapshot& snapshot);
 
 // What neither a commit nor a checkpoint that is made now would have of a working tree, by its top.
-// `is_whole` says whether the workspace is all of it: there are no checkpoints of a part. Throws
-// Failure.
-LeftOut left_out_of_checkpoints(const std::filesystem::path& top, bool is_whole);
+// Throws Failure.
+LeftOut left_out_of_checkpoints(const std::filesystem::path& top);
 
 }  // namespace brask

@@ -126,19 +126,18 @@ TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   work.write(".gitignore", "data/\n.env\n");
   work.commit();
   for (const char* file : {"data/a", ".env", "new", "small"}) work.write(file, "two");
-  const auto left_out = [&](bool is_whole) {
+  const auto left_out = [&] {
     std::set<std::string> names;
-    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole)) {
+    for (const fs::path& it : left_out_of_checkpoints(work.path())) {
       names.insert(it.lexically_relative(work.path()));
     }
     return names;
   };
   using Names = std::set<std::string>;
-  EXPECT_EQ(left_out(true), (Names{".env", "data"}));
-  EXPECT_EQ(left_out(false), (Names{".env", "data", "new", "small"}));
+  EXPECT_EQ(left_out(), (Names{".env", "data"}));
   work.write("large", std::string((20 << 20) + 1, 'x'));
   work.write("new", std::string((5 << 20) + 1, 'x'));
-  EXPECT_EQ(left_out(true), (Names{".env", "data", "large", "new"}));
+  EXPECT_EQ(left_out(), (Names{".env", "data", "large", "new"}));
 }
 
 // Git tells how long a text is in its repository, which its filters may change.

@@ -130,7 +130,7 @@ Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, b
 
 std::string surely_lost_by(const ExecShellIntent& command, const WorkingDirectory& root) {
   // Git takes a while, and needn't be asked when there is room for all.
-  const auto all = [](const fs::path& top, bool) { return LeftOut{top}; };
+  const auto all = [](const fs::path& top) { return LeftOut{top}; };
   if (said_of_sure(sort_out(lost_by(command, root, all)).unkept, root).empty()) return "";
   return said_of_sure(sort_out(lost_by(command, root, left_out_of_checkpoints)).unkept, root);
 }

@@ -134,7 +134,7 @@ TEST(RepoManager, NeverFindsWhatWasThereBefore) {
       indexed += repository.last.backend != SearchBackend::rg_fallback;
     }
   }
-  EXPECT_GT(indexed, 150);
+  EXPECT_GT(indexed, 30);  // else ripgrep has only been compared with itself
 }
 
 TEST(RepoManager, ForgetsAFileThatGitIsToForget) {

@@ -118,6 +118,7 @@ struct OwnWork::Doing {
 struct OwnWork::Others {
   struct Command {
     std::string session;
+    std::optional<std::string> turn_id;
     std::uint64_t begin = 0;
     std::uint64_t end = 0;
     bool has_ended = true;
@@ -196,12 +197,21 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
         if (is_inside) {
           others.own.push_back({it.begun_at_ms, it.end()});
         } else if (!all.session_id.empty()) {
-          others.commands.push_back({all.session_id, it.begun_at_ms, it.end(), it.ended_at_ms > 0});
+          others.commands.push_back(
+              {all.session_id, it.turn_id, it.begun_at_ms, it.end(), it.ended_at_ms > 0});
         }
       }
     }
   }
 
+  // What such a command has written by its own words is on record as edits.
+  const auto is_of_command = [&](const TurnStep& edit) {
+    return std::ranges::any_of(others.commands, [&](const Others::Command& it) {
+      return it.turn_id == edit.turn_id && it.may_have_changed(edit.begun_at_ms);
+    });
+  };
+  for (auto& [path, edits] : others.work.others) std::erase_if(edits, is_of_command);
+  std::erase_if(others.work.others, [](const auto& it) { return it.second.empty(); });
   others.work.beside.clear();  // the times of these files tell more
   if (others.commands.empty()) return others;
   for (const Span& it : jobs_of_(session)) others.own.push_back({it.begin_ms, it.end_ms});

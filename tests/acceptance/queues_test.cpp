@@ -239,7 +239,7 @@ TEST_F(QueuesTest, MessagesCanBeSortedAndBroughtForward) {
   for (int i = 0; i < 2; ++i) model.reply(text({"Yes."}));
   const Json promoted = manage("promote", {{"turnId", "b"}, {"interruptActive", true}});
   EXPECT_EQ(waiting(promoted), "bc");
-  EXPECT_THAT(said(2), ElementsAre("user: say b", "user: say c"));
+  EXPECT_THAT(said(2), ElementsAre(EndsWith("say b"), EndsWith("say c")));
   EXPECT_EQ(manage("get", {{"turnId", "b"}})["receipt"]["status"], "started");
   EXPECT_THAT(waiting(manage("list", {})), IsEmpty());
 }

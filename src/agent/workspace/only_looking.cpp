@@ -35,12 +35,19 @@ namespace {
 
 using std::filesystem::path;
 
-// What may be read, though it lies in a directory that the user hides at home. Keys stay keys.
+// What may be read. Keys stay keys.
 class OpenPlaces {
  public:
+  // The system's own, and what is added.
+  OpenPlaces() {
+    for (const char* place : {"/usr", "/bin", "/sbin", "/lib", "/lib32", "/lib64", "/libx32",
+                              "/etc", "/opt", "/snap", "/nix", "/gnu", "/run/current-system"}) {
+      add(place);
+    }
+  }
+  // All but what the user hides at home outside of the workspace, and what is added of that.
   explicit OpenPlaces(const path& workspace)
-      : keys_({}, SecretPlaces::Keys::users_too),
-        all_({}, SecretPlaces::Keys::users_too, workspace) {
+      : hidden_(std::in_place, nullptr, SecretPlaces::Keys::users_too, workspace) {
     // Who opens the whole home directory doesn't mean what is hidden there.
     const char* const home = std::getenv("HOME");
     std::error_code error;
@@ -76,8 +83,9 @@ class OpenPlaces {
     std::error_code error;
     for (const path& directory : split_search_path(search_path)) {
       const path real = std::filesystem::canonical(directory, error);
-      if (error || !all_.hold_real(real.native())) continue;
+      if (error || is_shown(real)) continue;
       add(real.filename() == "shims" ? real.parent_path() : real);
+      if (real.filename() == "bin") add(real.parent_path() / "lib");
       for (std::filesystem::directory_iterator at(real, error), end; !error && at != end;
            at.increment(error)) {
         if (at->is_symlink(error)) add(at->path());
@@ -88,14 +96,16 @@ class OpenPlaces {
   const Cage::Places& of_workspace() const { return of_workspace_; }
 
   Cage::Shown shown(const path& real) const {
-    const SecretPlaces& secrets = is_open(real) ? keys_ : all_;
-    if (secrets.hold_real(real.native())) {
-      return above_.contains(real) ? Cage::Shown::some : Cage::Shown::none;
-    }
+    if (!is_shown(real)) return above_.contains(real) ? Cage::Shown::some : Cage::Shown::none;
+    const SecretPlaces& secrets = is_open(real) ? keys_ : *hidden_;
     return secrets.lie_below_real(real.native()) ? Cage::Shown::some : Cage::Shown::all;
   }
 
  private:
+  bool is_shown(const path& real) const {
+    return is_open(real) ? !keys_.hold_real(real.native())
+                         : hidden_ && !hidden_->hold_real(real.native());
+  }
   bool is_open(path place) const {
     for (; place.has_relative_path(); place = place.parent_path()) {
       if (open_.contains(place)) return true;
@@ -103,7 +113,8 @@ class OpenPlaces {
     return false;
   }
 
-  const SecretPlaces keys_, all_;
+  const SecretPlaces keys_{nullptr, SecretPlaces::Keys::users_too};
+  const std::optional<SecretPlaces> hidden_;
   std::set<path> open_, above_;
   Cage::Places of_workspace_;
 };
@@ -156,38 +167,46 @@ std::string settings_for_git(const path& directory, OpenPlaces& open) {
   return text;
 }
 
-}  // namespace
-
-void only_let_look(Command& command, const path& workspace, const std::vector<path>& changing) {
-  static const RE2 kGit(R"(\bgit\b)"), kTellOfProcesses(R"(\b(df|ps|pgrep|pidof)\b)");
-  if (!Cage::exists()) return;
-  const std::string line = command.program + " " + joined(command.arguments, " ");
-  OpenPlaces open(workspace);
-  for (const path& place : changing) open.add(place);
-  open.add_programs(command.environment["PATH"]);
+void put_into_cage(Command& command, OpenPlaces& open, bool runs_git, bool tells_of_processes,
+                   const Cage::Places& reading, const Cage::Places& changing) {
   std::string git;
-  if (RE2::PartialMatch(line, kGit)) {
+  if (runs_git) {
     for (const char* file : {".config/git/ignore", ".config/git/attributes"})
       open.add_at_home(file);
     git = settings_for_git(command.directory, open);
   }
   const auto cage = std::make_shared<Cage>([&](const path& place) { return open.shown(place); },
-                                           RE2::PartialMatch(line, kTellOfProcesses),
-                                           open.of_workspace(), changing);
+                                           tells_of_processes, reading, changing);
   const std::string settings = cage->scratch() / "gitconfig";
   std::ofstream(settings) << git;
   command.environment["GIT_CONFIG_GLOBAL"] = settings;
-  // Git LFS writes down what it compares.
-  if (changing.empty()) {
-    add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
-  }
   command.environment["TMPDIR"] = cage->scratch();
   command.cage = cage;
 }
 
-void only_let_work(Command& git, const path& place, const std::vector<path>& changing) {
+}  // namespace
+
+void only_let_look(Command& command, const path& workspace) {
+  static const RE2 kGit(R"(\bgit\b)"), kTellOfProcesses(R"(\b(df|ps|pgrep|pidof)\b)");
+  if (!Cage::exists()) return;
+  const std::string line = command.program + " " + joined(command.arguments, " ");
+  OpenPlaces open(workspace);
+  open.add_programs(command.environment["PATH"]);
+  put_into_cage(command, open, RE2::PartialMatch(line, kGit),
+                RE2::PartialMatch(line, kTellOfProcesses), open.of_workspace(), {});
+  // Git LFS writes down what it compares.
+  add_settings(command.environment, {{"lfs.storage", command.cage->scratch() / "lfs"}});
+}
+
+void only_let_work(Command& git, const std::vector<path>& reading,
+                   const std::vector<path>& changing) {
   git.environment = without_keys(std::move(git.environment));
-  only_let_look(git, place, changing);
+  OpenPlaces open;
+  for (const auto* places : {&reading, &changing}) {
+    for (const path& place : *places) open.add(place);
+  }
+  open.add_programs(git.environment["PATH"]);
+  put_into_cage(git, open, true, false, reading, changing);
 }
 
 bool tells_of_refusal(std::string_view output, const Environment& environment) {

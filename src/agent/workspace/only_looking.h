@@ -11,14 +11,13 @@ namespace brask {
 
 // Puts a command into a Cage, if this system has them: it sees neither the user's keys nor what he
 // hides at home outside of the workspace. Git finds his settings there, but for the logins in them.
-// Its environment is for the caller to choose; all of it has to stand in the command. What lies in
-// `changing` may change.
-void only_let_look(Command& command, const std::filesystem::path& workspace,
-                   const std::vector<std::filesystem::path>& changing = {});
+// Its environment is for the caller to choose; all of it has to stand in the command.
+void only_let_look(Command& command, const std::filesystem::path& workspace);
 
-// The same for git where a repository may name programs (base/git/run_git.h): they don't get the
-// keys in the environment either.
-void only_let_work(Command& git, const std::filesystem::path& place,
+// For git where a repository may name programs (base/git/run_git.h): they see the system's programs
+// and those of the user, these directories, and no keys in the environment. What lies in `changing`
+// may change.
+void only_let_work(Command& git, const std::vector<std::filesystem::path>& reading,
                    const std::vector<std::filesystem::path>& changing);
 
 // Whether what a failed command has said may come of the Cage. Most programs only pass on what the

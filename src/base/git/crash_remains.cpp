@@ -88,6 +88,7 @@ void remove_new_files(const fs::path& shared, const fs::path& tree, const fs::pa
 void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
   const fs::path common = tree / "commondir", apart = shared / kApart / tree.filename();
   const fs::path mark(trim(readable_file(tree / "gitdir").value_or("")));
+  if (mark.empty()) return;  // a folder of somebody else's, whatever names this place
   const bool was_made = has_files(tree);
   // A backup may have left it out.
   if (was_made && settings_directory(tree) == apart && !fs::exists(apart)) {

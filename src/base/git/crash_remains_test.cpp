@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/async/task.h"
+#include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/own_trees.h"
 #include "base/git/test_repository.h"
@@ -71,6 +72,15 @@ TEST(CrashRemains, GoAndGitWorksAgain) {
   // Each is still set apart, with what it had.
   EXPECT_EQ(say(work, "git -C ../wt-2 status -s; git -C ../wt-1 rev-parse --git-common-dir").second,
             (work / ".git/brask-apart/wt-1").native() + "\n");
+}
+
+// Whoever has packed a ".git" may name any folder of the user's as his repository.
+TEST(CrashRemains, LeavesOtherFolders) {
+  const TestRepository work;
+  work.write("projects/worktrees/thesis/text", "years");
+  work.write("unpacked/.git", "gitdir: ../projects\n");
+  remove_crash_remains(work / "unpacked", {});
+  EXPECT_EQ(read_file(work / "projects/worktrees/thesis/text"), "years");
 }
 
 TEST(CrashRemains, LeavesWhatGitIsAtWorkOn) {

@@ -132,13 +132,11 @@ struct CuriousProgram {
   const std::string line = "cat /proc/self/environ > '" + found.string() + "'; cat";
 
   CuriousProgram() {
-    fence_git([](Command& git, const auto& place, const auto& changing) {
+    fence_git([](Command& git, const auto& reading, const auto& changing) {
       const auto shows = [](const std::filesystem::path& it) {
         return it == "/" ? Cage::Shown::some : Cage::Shown::all;  // but for "/proc"
       };
-      git.cage = std::make_shared<const Cage>(
-          shows, false, Cage::Places{git_directories(place).value_or(GitDirectories()).top, place},
-          changing);
+      git.cage = std::make_shared<const Cage>(shows, false, reading, changing);
     });
     std::ofstream(file) << "#!/bin/sh\n" << line << "\n";
     std::filesystem::permissions(file, std::filesystem::perms::owner_all);

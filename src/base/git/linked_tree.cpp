@@ -1,5 +1,6 @@
 #include "base/git/linked_tree.h"
 
+#include <algorithm>
 #include <system_error>
 #include <utility>
 
@@ -15,11 +16,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What git writes there is one path, and only the end of its line doesn't belong to it.
+// What git writes there is one path, and only the end of its line doesn't belong to it. Git itself
+// reads as much of it, and no further than to a zero byte.
 std::optional<std::string> path_in(const fs::path& file) {
-  constexpr std::size_t kLargest = 64 * 1024;
-  const auto text = readable_file(file, kLargest);
-  return text ? std::optional(text->substr(0, text->find_last_not_of("\r\n") + 1)) : std::nullopt;
+  constexpr std::size_t kLargest = 1 << 20;
+  auto text = readable_file(file, kLargest);
+  if (!text) return std::nullopt;
+  text->resize(std::min(text->size(), text->find('\0')));
+  text->resize(text->find_last_not_of("\r\n") + 1);
+  return text;
 }
 
 }  // namespace
@@ -64,8 +69,13 @@ std::optional<fs::path> first_tree(const fs::path& shared) {
 }
 
 fs::path settings_directory(const fs::path& own) {
-  const std::string common = (own / path_in(own / "commondir").value_or("")).lexically_normal();
-  return directory_without_slashes(common);
+  const fs::path common = own / path_in(own / "commondir").value_or("");
+  const std::string normal = common.lexically_normal();
+  const fs::path plain = directory_without_slashes(normal);
+  // Behind a link ".." leads elsewhere.
+  std::error_code error;
+  const fs::path real = fs::canonical(common, error);
+  return error || fs::equivalent(real, plain, error) ? plain : real;
 }
 
 fs::path shared_by_all(const fs::path& common) {

@@ -175,7 +175,7 @@ struct Repository {
   fs::path own;  // has the settings
   std::optional<std::string> settings = {};
   bool is_plain = false;
-  bool may_change = false;  // also by what it lacks
+  bool fetches = false;  // what a partial clone lacks, in the user's own way
 
   Repository(const std::string& directory, const std::vector<std::string>& arguments,
              const GitOptions& options) {
@@ -192,11 +192,11 @@ struct Repository {
     }
     own = fs::weakly_canonical(own, error);
     settings = settings_of(own);
-    may_change = options.changes || (options.may_fetch && says("promisor"));
     const fs::path index = options.index_file;
     const bool is_there = fs::exists(fs::symlink_status(own / "HEAD"));
     is_plain = (!Cage::has_room_to_work() || are_settings_trusted(own)) &&
                (!is_there || brask::is_plain(settings, index.empty() ? own / "index" : index));
+    fetches = is_plain && options.may_fetch && says("promisor");
   }
 
   bool says(std::string_view word) const {
@@ -206,46 +206,76 @@ struct Repository {
   fs::path top() const { return own == place || !around ? place : around->top; }
 };
 
-// The directories in which git changes something.
-std::vector<fs::path> places_of(const Repository& it, const GitOptions& options) {
-  std::vector<fs::path> places = options.changing;
-  if (!options.objects.empty()) places.emplace_back(options.objects);
-  if (!options.index_file.empty()) {
-    places.push_back(fs::path(options.index_file).parent_path());
-  }
-  // While somebody only looks, a program of the repository's changes nothing there either.
-  if (!it.is_plain && !it.may_change) return places;
-  places.insert(places.end(), {it.place, it.own});
-  if (!it.around || is_foreign(*it.around)) return places;
-  const auto& [top, own, shared] = *it.around;
-  places.insert(places.end(), {top, own, shared});
-  if (!it.is_plain) return places;
+// Adds where a store of objects is, and all those whose objects it borrows.
+void add_objects(const fs::path& store, std::vector<fs::path>& places) {
   std::error_code error;
-  // They may lie on another disk, but not in another repository. That one can be shared by links
-  // where its settings hold alone.
-  const fs::path objects = fs::canonical(shared / "objects", error);
-  const fs::path other = fs::canonical(shared / "config", error).parent_path();
-  if (fs::exists(objects / "pack", error) && !fs::exists(objects / "../HEAD", error)) {
-    places.push_back(objects);
+  const fs::path place = fs::canonical(store, error);
+  if (!fs::is_directory(place / "pack", error) || std::ranges::count(places, place) > 0) return;
+  places.push_back(place);
+  const std::string others = readable_file(place / "info/alternates").value_or("");
+  for (std::string_view rest = others; !rest.empty();) {
+    const std::string_view line = take_until('\n', rest);
+    if (!line.empty()) add_objects(place / line, places);
   }
-  if (fs::exists(other / "HEAD", error) && !fs::exists(own / "config.worktree", error)) {
-    places.push_back(other);
-  }
-  return places;
 }
+
+// The directories in which git changes something, and those that it reads as well.
+struct Places {
+  std::vector<fs::path> changing, reading;
+
+  Places(const Repository& it, const GitOptions& options) : changing(options.changing) {
+    if (!options.objects.empty()) changing.emplace_back(options.objects);
+    if (!options.index_file.empty()) {
+      changing.push_back(fs::path(options.index_file).parent_path());
+    }
+    add_objects(options.objects, reading);
+    std::vector<fs::path> all = {it.place};
+    std::error_code error;
+    const auto add_repository = [&](const fs::path& own, const fs::path& shared) {
+      // Whatever a file names there, git works in no other folder.
+      const bool is_one = fs::exists(own / "HEAD", error) &&
+                          fs::exists(shared / "objects", error) &&
+                          fs::exists(shared / "refs", error);
+      if (is_one) all.insert(all.end(), {own, shared});
+      return is_one;
+    };
+    add_repository(it.own, settings_directory(it.own));
+    if (it.around && !is_foreign(*it.around) && add_repository(it.around->own, it.around->shared)) {
+      const auto& [top, own, shared] = *it.around;
+      all.push_back(top);
+      // They may lie on another disk, but not in another repository. That one can be shared by
+      // links where its settings hold alone.
+      const fs::path objects = fs::canonical(shared / "objects", error);
+      const fs::path other = fs::canonical(shared / "config", error).parent_path();
+      if (fs::exists(objects / "pack", error) && !fs::exists(objects / "../HEAD", error)) {
+        all.push_back(objects);
+      }
+      if (it.is_plain && fs::exists(other / "HEAD", error) &&
+          !fs::exists(own / "config.worktree", error)) {
+        all.push_back(other);
+      }
+      add_objects(objects, reading);
+    }
+    // While somebody only looks, a program of the repository's changes nothing there either.
+    auto& places = options.changes || it.fetches ? changing : reading;
+    places.insert(places.end(), all.begin(), all.end());
+  }
+};
 
 // Has git, and whatever a repository gets to run by it, do no harm elsewhere.
 void put_into_cage(Command& command, const Repository& it, const GitOptions& options) try {
   if (!Cage::has_room_to_work() || !works_in_cage(command)) return;
-  const auto places = places_of(it, options);
-  if (!it.is_plain && it.may_change) {
+  const Places places(it, options);
+  if (!it.is_plain && options.changes) {
     distrust_settings(it.top());
     distrust_settings(fs::canonical(it.around ? it.around->shared : it.own));
   }
-  if (it.is_plain || !given_fence) {
-    command.cage = std::make_shared<const Cage>(places);
+  // Whatever the settings say, a program that they name sees nothing else. But who fetches needs
+  // the user's keys.
+  if (it.fetches || !given_fence) {
+    command.cage = std::make_shared<const Cage>(places.changing);
   } else {
-    given_fence(command, it.place, places);
+    given_fence(command, places.reading, places.changing);
   }
   command.environment["TMPDIR"] = command.cage->scratch();
   // Git LFS writes down what it compares.

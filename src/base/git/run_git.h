@@ -25,9 +25,10 @@ enum class ItsPrograms {
   all,
 };
 
-// What a stranger's program sees: puts git into a Cage where only these directories change. To be
-// told once, while the process has one thread only. Else all can be read in there.
-using GitFence = void (*)(Command& git, const std::filesystem::path& place,
+// What a stranger's program sees: puts git into a Cage where it reads only these directories, and
+// the system's, and where only the second ones change. To be told once, while the process has one
+// thread only. Else all can be read in there.
+using GitFence = void (*)(Command& git, const std::vector<std::filesystem::path>& reading,
                           const std::vector<std::filesystem::path>& changing);
 void fence_git(GitFence fence);
 

@@ -57,13 +57,16 @@ void look_at(const fs::path& file, const fs::file_status& status, Place& place) 
   place.can_be_kept &= place.size <= kMostBytes && place.files.size() <= kMostFiles;
 }
 
-Place look_into(const fs::path& path, const Loss& loss) {
+// Adds what is there to the places. What is called like a build's folder is one of its own: it may
+// be too much to keep, and still have the only copy of a site.
+void look_into(const fs::path& path, const Loss& loss, std::vector<Place>& places) {
   Place place{path, loss};
   std::error_code error;
   const fs::file_status status = fs::symlink_status(path, error);
   if (!fs::is_directory(status)) {
     look_at(path, status, place);
-    return place;
+    places.push_back(std::move(place));
+    return;
   }
   fs::recursive_directory_iterator it(path, error);
   for (const fs::recursive_directory_iterator end; !error && it != end && place.can_be_kept;
@@ -74,10 +77,11 @@ Place look_into(const fs::path& path, const Loss& loss) {
       look_at(it->path(), inside, place);
     } else if (is_made_again(it->path())) {
       it.disable_recursion_pending();
+      if (!is_cache(it->path())) look_into(it->path(), {loss.is_written, true, true}, places);
     }
   }
   place.can_be_kept &= !error;
-  return place;
+  places.push_back(std::move(place));
 }
 
 // Small files come first, such as keys.
@@ -88,7 +92,7 @@ Sorted sort_out(const Losses& losses) {
     if (loss.is_passing) {
       sorted.unkept.emplace(path, loss);
     } else {
-      places.push_back(look_into(path, loss));
+      look_into(path, loss, places);
     }
   }
   std::ranges::sort(places, {}, &Place::size);

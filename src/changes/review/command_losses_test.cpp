@@ -22,9 +22,10 @@ struct CommandLossesTest : testing::Test {
   CommandLossesTest() {
     in_shell(
         "printf 'uploads\\n.env\\nbuild\\n' > .gitignore; echo page > index.html; git add -A;"
-        "git -c user.name=a -c user.email=a@b commit -qm Site; mkdir -p uploads/in build;"
+        "git -c user.name=a -c user.email=a@b commit -qm Site; mkdir -p uploads/in/dist build;"
         "for i in a b in/c; do echo photo $i > uploads/$i.jpg; done; chmod 640 uploads/a.jpg;"
-        "echo KEY=1 > .env; echo 1 > build/a.o; ln -s a.jpg uploads/link");
+        "echo plan > uploads/in/dist/plan; echo KEY=1 > .env; echo 1 > build/a.o; ln -s a.jpg "
+        "uploads/link");
   }
 
   std::string in_shell(const std::string& line) const {
@@ -74,8 +75,8 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
     std::size_t edits;
   };
   for (const auto& [line, count] : std::vector<Case>{
-           {"rm -r uploads", 4},
-           {"git clean -fdx -e build", 5},
+           {"rm -r uploads", 5},
+           {"git clean -fdx -e build", 6},
            {"for i in uploads/*.jpg; do truncate -s 1 $i; done", 2},
            {"sed -i s/1/2/ .env; rm .env", 1},
            {"echo KEY=2 > .env; echo 2 > index.html; git checkout index.html", 1},

@@ -12,7 +12,6 @@ namespace {
 using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
-using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -40,10 +39,15 @@ struct QueuesTest : ChatTest {
     return all;
   }
 
-  // What was last said in the next requests to the model.
+  // What was last said in the next requests to the model, without what has become of the turn
+  // before.
   std::vector<std::string> said(int requests) {
     std::vector<std::string> said;
-    while (requests-- > 0) said.push_back(messages(model.request()).back());
+    while (requests-- > 0) {
+      std::string& last = said.emplace_back(messages(model.request()).back());
+      const std::size_t notice = last.find("[harness] The turn before");
+      if (notice != last.npos) last.erase(notice, last.find("\n\n", notice) + 2 - notice);
+    }
     return said;
   }
 
@@ -189,8 +193,7 @@ TEST_F(QueuesTest, WhatABusyChatHasAcceptedBeginsAfterACrash) {
   daemon->result("steer_dialog_turn", {{"sessionId", session}, {"content", "Look left"}});
   for (int i = 0; i < 3; ++i) model.reply(text({"Yes."}));
   die_and_start();
-  EXPECT_THAT(said(3), ElementsAre(EndsWith("\n\nLook up"), EndsWith("\n\nLook down"),
-                                   EndsWith("\n\nLook left")));
+  EXPECT_THAT(said(3), ElementsAre("user: Look up", "user: Look down", "user: Look left"));
   daemon->event("agentic://dialog-turn-completed");
   die_and_start();
   EXPECT_EQ(model.requests(), 4u);
@@ -239,7 +242,7 @@ TEST_F(QueuesTest, MessagesCanBeSortedAndBroughtForward) {
   for (int i = 0; i < 2; ++i) model.reply(text({"Yes."}));
   const Json promoted = manage("promote", {{"turnId", "b"}, {"interruptActive", true}});
   EXPECT_EQ(waiting(promoted), "bc");
-  EXPECT_THAT(said(2), ElementsAre(EndsWith("say b"), EndsWith("say c")));
+  EXPECT_THAT(said(2), ElementsAre("user: say b", "user: say c"));
   EXPECT_EQ(manage("get", {{"turnId", "b"}})["receipt"]["status"], "started");
   EXPECT_THAT(waiting(manage("list", {})), IsEmpty());
 }

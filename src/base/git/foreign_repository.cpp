@@ -46,7 +46,13 @@ bool is_foreign(const GitDirectories& git) {
   // Each commit would replace what the user has staged there.
   const fs::path index = fs::weakly_canonical(own / "index", error).parent_path();
   const bool has_others_index = index != own && fs::exists(index / "HEAD", error);
-  return !is_inside || is_others || has_others_index;
+  // Or move his branch, unless his settings hold as well.
+  const fs::path common = fs::weakly_canonical(settings_directory(git.own), error);
+  const fs::path branches = fs::weakly_canonical(common / "refs/heads", error);
+  const fs::path settings = fs::weakly_canonical(common / "config", error).parent_path();
+  const bool has_others_branches = !is_within(branches, common) && !is_within(branches, settings) &&
+                                   !is_within(branches, shared);
+  return !is_inside || is_others || has_others_index || has_others_branches;
 }
 
 bool has_room_for(const fs::path& directory, const std::string& reference) {

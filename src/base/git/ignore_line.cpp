@@ -10,6 +10,7 @@
 #include "base/async/descriptor.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
+#include "base/git/foreign_repository.h"
 #include "base/git/linked_tree.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -61,7 +62,10 @@ void add_ignore_line(const std::filesystem::path& directory, const std::filesyst
 void ignore_folder(const std::filesystem::path& root, std::string_view line) {
   const auto git = git_directories(root);
   std::error_code error;
-  if (!git || git->top != root || !std::filesystem::exists(git->shared / "HEAD", error)) return;
+  if (!git || git->top != root || !std::filesystem::exists(git->shared / "HEAD", error) ||
+      is_foreign(*git) || line.find('\n') != line.npos) {
+    return;
+  }
   std::filesystem::create_directories(git->shared / "info");
   add_ignore_line(git->shared, "info/exclude", line);
 }

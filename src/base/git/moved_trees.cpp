@@ -33,17 +33,10 @@ void add_repositories(const fs::path& place, std::vector<fs::path>& repositories
   }
 }
 
-// Git mends in both directions: what the first tree says of the others, and what they say of it. It
-// does so for all that it knows there, and an unpacked repository may name one of another.
-void repair(const fs::path& directory, const fs::path& repository,
-            const std::vector<fs::path>& trees) try {
+// Git mends in both directions: what the first tree says of the others, and what they say of it.
+void repair(const fs::path& directory, const std::vector<fs::path>& trees) try {
   std::vector<std::string> arguments = {"worktree", "repair"};
   for (const fs::path& tree : trees) {
-    const auto git = git_directories(tree);
-    if (git && fs::exists(git->own) &&
-        !is_within(fs::canonical(git->own), fs::canonical(repository))) {
-      throw Failure(tree.string() + " belongs to another repository");
-    }
     arguments.push_back(tree);
   }
   git_bytes(directory, std::move(arguments),
@@ -75,12 +68,22 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
     }
     for (const fs::path& repository : repositories) {
       std::vector<fs::path> trees;
+      bool is_all = true;  // git mends all that it knows there
       for (const fs::path& noted : linked_trees(repository)) {
         const fs::path tree = today(noted);
-        if (fs::exists(tree / ".git", error)) trees.push_back(tree);
+        const auto git = fs::exists(tree / ".git", error) ? git_directories(tree) : std::nullopt;
+        if (!git) continue;
+        // An unpacked repository may name a tree of another one, which may be away for a while.
+        const fs::path own = today(fs::weakly_canonical(git->own, error));
+        if (is_within(fs::weakly_canonical(own, error), fs::canonical(repository, error))) {
+          trees.push_back(tree);
+        } else {
+          is_all = false;
+          log_warning("git", tree.string() + " belongs to another repository");
+        }
       }
       const auto first = found->is_first() ? first_tree(repository) : found->top;
-      if (first && !trees.empty()) repair(*first, repository, trees);
+      if (first && !trees.empty() && is_all) repair(*first, trees);
     }
   }
 }

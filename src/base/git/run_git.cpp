@@ -5,17 +5,16 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <system_error>
 
 #include "base/files/directory_tree.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
-#include "base/files/read_once.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
+#include "base/git/index_names.h"
 #include "base/git/linked_tree.h"
 #include "base/git/own_trees.h"
 #include "base/log/log.h"
@@ -74,9 +73,9 @@ void refuse_pipe(const fs::path& file, bool follows_links) {
   throw Failure(file.string() + " is a named pipe, and git would wait for it");
 }
 
-// Git opens these whatever it is asked, and waits until somebody writes into a pipe. An unpacked
-// archive may have some.
-void refuse_pipes(const fs::path& directory) {
+// An unpacked archive may have an index that leads elsewhere, and pipes: git opens these whatever
+// it is asked, and waits until somebody writes into one.
+void refuse_traps(const fs::path& directory) {
   for (fs::path at = directory;; at = at.parent_path()) {
     // Git doesn't follow a link to such a file.
     for (const char* name : {".gitignore", ".gitattributes"}) refuse_pipe(at / name, false);
@@ -88,11 +87,16 @@ void refuse_pipes(const fs::path& directory) {
       if (is_foreign(*git)) {
         throw Failure(at.string() + " is no working tree of the repository that it names");
       }
-      for (const fs::path& place : {git->own, git->shared, settings_directory(git->own)}) {
+      const fs::path settings = settings_directory(git->own);
+      for (const fs::path& place : {git->own, git->shared, settings}) {
         for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
                                  "commondir", "info/exclude", "info/attributes"}) {
           refuse_pipe(place / name, true);
         }
+      }
+      if (names_in_index(git->own / "index", settings / "config").lead_out) {
+        throw Failure("The index of " + at.string() +
+                      " names files elsewhere, so git isn't safe there");
       }
       return;
     }
@@ -111,23 +115,9 @@ std::optional<std::string> settings_of(const fs::path& own) {
   return is_all ? std::optional(to_lower(*shared + "\n" + more.value_or(""))) : std::nullopt;
 }
 
-// The index has the mode of each file. In a large one the same bytes stand for sizes and the like
-// as well, but elsewhere: what it has of a file begins at a multiple of 8 behind its first 12
-// bytes, unless its version is 4.
-bool may_list_submodules(std::string_view index) {
-  constexpr std::string_view kMode("\0\0\xE0\0", 4), kPacked("DIRC\0\0\0\4", 8);
-  constexpr std::size_t kPlace = (12 + 24) % 8;
-  // A split one says by "link", and a size behind it, that most of it lies in another file.
-  if (::memmem(index.data(), index.size(), "link", 5)) return true;
-  const bool is_packed = index.starts_with(kPacked);
-  std::size_t at = index.find(kMode);
-  while (at != index.npos && !is_packed && at % 8 != kPlace) at = index.find(kMode, at + 1);
-  return at != index.npos;
-}
-
 // Whether git starts only the user's own programs there: the settings have nothing but what is
 // known to do no harm, and no submodule has others.
-bool is_plain(const std::optional<std::string>& settings, const fs::path& index) {
+bool is_plain(const std::optional<std::string>& settings) {
   constexpr std::string_view kHarmless =
       " access active auto autocrlf bare compression default description email eol excludesfile "
       "fetch ff filemode fsmonitor gh-resolved github-pr-owner-number gpgsign hookspath ignorecase "
@@ -147,11 +137,7 @@ bool is_plain(const std::optional<std::string>& settings, const fs::path& index)
         (value.starts_with("https://") || value.starts_with("ssh://") || value.starts_with("git@"));
     if (is_set && !is_far && kHarmless.find(name) == value.npos) return false;
   }
-  static auto& indexes = *new ReadOnce<bool>(1000);
-  return indexes.get(index, json_file_stamp(index), [&] {
-    const auto text = readable_file(index, 256 << 20);
-    return text ? !may_list_submodules(*text) : !fs::exists(index);
-  });
+  return true;
 }
 
 // Somebody's git may be a script around one that needs more than a cage has.
@@ -192,10 +178,13 @@ struct Repository {
     }
     own = fs::weakly_canonical(own, error);
     settings = settings_of(own);
-    const fs::path index = options.index_file;
+    const fs::path index =
+        options.index_file.empty() ? own / "index" : fs::path(options.index_file);
     const bool is_there = fs::exists(fs::symlink_status(own / "HEAD"));
-    is_plain = (!Cage::has_room_to_work() || are_settings_trusted(own)) &&
-               (!is_there || brask::is_plain(settings, index.empty() ? own / "index" : index));
+    is_plain =
+        (!Cage::has_room_to_work() || are_settings_trusted(own)) &&
+        (!is_there || (brask::is_plain(settings) &&
+                       !names_in_index(index, settings_directory(own) / "config").has_submodules));
     fetches = is_plain && options.may_fetch && says("promisor");
   }
 
@@ -210,7 +199,9 @@ struct Repository {
 void add_objects(const fs::path& store, std::vector<fs::path>& places) {
   std::error_code error;
   const fs::path place = fs::canonical(store, error);
-  if (!fs::is_directory(place / "pack", error) || std::ranges::count(places, place) > 0) return;
+  const bool is_one =
+      fs::is_directory(place / "pack", error) || fs::exists(place / "info/alternates", error);
+  if (!is_one || std::ranges::count(places, place) > 0) return;
   places.push_back(place);
   const std::string others = readable_file(place / "info/alternates").value_or("");
   for (std::string_view rest = others; !rest.empty();) {
@@ -371,7 +362,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   std::error_code error;
   // Git looks around where it really is, by whatever links somebody has come.
   const auto place = fs::canonical(directory, error);
-  if (!error) refuse_pipes(place);
+  if (!error) refuse_traps(place);
   Command command = git_command(std::move(directory), std::move(arguments), options);
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                   : options.runs == ItsPrograms::all ? run(std::move(command), limits)

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "base/files/is_within.h"
+#include "base/git/git_setting.h"
 
 namespace brask {
 
@@ -52,7 +53,10 @@ bool is_foreign(const GitDirectories& git) {
   const fs::path settings = fs::weakly_canonical(common / "config", error).parent_path();
   const bool has_others_branches = !is_within(branches, common) && !is_within(branches, settings) &&
                                    !is_within(branches, shared);
-  return !is_inside || is_others || has_others_index || has_others_branches;
+  // One without a tree, such as that of his dotfiles, is there for whoever names it by hand.
+  const bool is_bare = !is_within(own, git.top) && !linked_top(own) &&
+                       git_setting(common / "config", "core", "bare") == "true";
+  return !is_inside || is_bare || is_others || has_others_index || has_others_branches;
 }
 
 bool has_room_for(const fs::path& directory, const std::string& reference) {

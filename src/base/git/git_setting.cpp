@@ -7,28 +7,6 @@
 
 namespace brask {
 
-namespace {
-
-// The value behind a "=", without quotes and what git takes for a comment.
-std::string value_of(std::string_view text) {
-  std::string value;
-  bool is_quoted = false;
-  text = trim(text);
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    if (text[at] == '"') {
-      is_quoted = !is_quoted;
-    } else if (!is_quoted && (text[at] == '#' || text[at] == ';')) {
-      return std::string(trim(value));
-    } else {
-      if (text[at] == '\\' && at + 1 < text.size()) ++at;
-      value += text[at];
-    }
-  }
-  return value;
-}
-
-}  // namespace
-
 std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
                                        std::string_view name) {
   constexpr std::size_t kLargest = 1 << 20;
@@ -43,10 +21,27 @@ std::optional<std::string> git_setting(const std::filesystem::path& file, std::s
     const std::size_t equals = line.find('=');
     if (is_there && equals != line.npos &&
         equal_ignoring_case(trim(line.substr(0, equals)), name)) {
-      found = value_of(line.substr(equals + 1));
+      found = without_git_quotes(line.substr(equals + 1));
     }
   }
   return found;
+}
+
+std::string without_git_quotes(std::string_view text) {
+  std::string value;
+  bool is_quoted = false;
+  text = trim(text);
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == '"') {
+      is_quoted = !is_quoted;
+    } else if (!is_quoted && (text[at] == '#' || text[at] == ';')) {
+      return std::string(trim(value));
+    } else {
+      if (text[at] == '\\' && at + 1 < text.size()) ++at;
+      value += text[at];
+    }
+  }
+  return value;
 }
 
 std::string quoted_for_git(std::string_view text) {

@@ -15,5 +15,7 @@ std::optional<std::string> git_setting(const std::filesystem::path& file, std::s
 
 // A text in quotes, as git reads it in its settings, in "info/alternates" and for "fast-import".
 std::string quoted_for_git(std::string_view text);
+// What such a text, or the value of a setting, stands for. Behind "#" and ";" is a comment.
+std::string without_git_quotes(std::string_view text);
 
 }  // namespace brask

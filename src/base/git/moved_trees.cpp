@@ -59,7 +59,7 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
     const auto found = git_directories(folder.now);
     std::error_code error;
     // Where the repository of a linked tree has moved as well, that one mends both.
-    if (!found || (!found->is_first() && !fs::exists(found->own, error))) continue;
+    if (!found || !fs::exists(found->own / "HEAD", error)) continue;
     std::vector<fs::path> repositories;
     if (found->is_first()) {
       add_repositories(found->shared, repositories);

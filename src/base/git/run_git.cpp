@@ -14,6 +14,7 @@
 #include "base/files/wait_for_disks.h"
 #include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
+#include "base/git/git_setting.h"
 #include "base/git/index_names.h"
 #include "base/git/linked_tree.h"
 #include "base/git/own_trees.h"
@@ -206,7 +207,8 @@ void add_objects(const fs::path& store, std::vector<fs::path>& places) {
   const std::string others = readable_file(place / "info/alternates").value_or("");
   for (std::string_view rest = others; !rest.empty();) {
     const std::string_view line = take_until('\n', rest);
-    if (!line.empty()) add_objects(place / line, places);
+    add_objects(place / (line.starts_with('"') ? without_git_quotes(line) : std::string(line)),
+                places);
   }
 }
 

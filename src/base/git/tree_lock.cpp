@@ -30,7 +30,7 @@ std::filesystem::path lock_of_files(const GitDirectories& git) {
 std::optional<LockedFile> lock(const std::filesystem::path& path, FileLockMode mode,
                                const char* refusal) {
   constexpr auto kPatience = std::chrono::seconds(10);
-  Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   Descriptor same(::fcntl(opened.get(), F_DUPFD_CLOEXEC, 0));
   if (!same) return std::nullopt;
   try {

@@ -206,16 +206,29 @@ struct Repository {
   fs::path top() const { return own == place || !around ? place : around->top; }
 };
 
+// A path as quoted_for_git() writes it, or as it stands.
+std::string without_quotes(std::string_view line) {
+  if (!line.starts_with('"')) return std::string(line);
+  std::string path;
+  for (std::size_t at = 1; at < line.size() && line[at] != '"'; ++at) {
+    const bool is_escaped = line[at] == '\\' && at + 1 < line.size();
+    path += !is_escaped ? line[at] : line[++at] == 'n' ? '\n' : line[at];
+  }
+  return path;
+}
+
 // Adds where a store of objects is, and all those whose objects it borrows.
 void add_objects(const fs::path& store, std::vector<fs::path>& places) {
   std::error_code error;
   const fs::path place = fs::canonical(store, error);
-  if (!fs::is_directory(place / "pack", error) || std::ranges::count(places, place) > 0) return;
+  const bool is_one =
+      fs::is_directory(place / "pack", error) || fs::exists(place / "info/alternates", error);
+  if (!is_one || std::ranges::count(places, place) > 0) return;
   places.push_back(place);
   const std::string others = readable_file(place / "info/alternates").value_or("");
   for (std::string_view rest = others; !rest.empty();) {
     const std::string_view line = take_until('\n', rest);
-    if (!line.empty()) add_objects(place / line, places);
+    if (!line.empty()) add_objects(place / without_quotes(line), places);
   }
 }
 

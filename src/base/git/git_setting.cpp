@@ -37,8 +37,9 @@ std::string without_git_quotes(std::string_view text) {
     } else if (!is_quoted && (text[at] == '#' || text[at] == ';')) {
       return std::string(trim(value));
     } else {
-      if (text[at] == '\\' && at + 1 < text.size()) ++at;
-      value += text[at];
+      const bool is_escaped = text[at] == '\\' && at + 1 < text.size();
+      if (is_escaped) ++at;
+      value += is_escaped && text[at] == 'n' ? '\n' : text[at];
     }
   }
   return value;

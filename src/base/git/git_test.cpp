@@ -7,8 +7,10 @@
 
 #include "base/async/task.h"
 #include "base/failure_of.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
+#include "base/git/git_setting.h"
 #include "base/git/ignore_line.h"
 #include "base/git/linked_tree.h"
 #include "base/git/own_trees.h"
@@ -182,6 +184,31 @@ TEST(RunGit, HoldsProgramsOfTheRepositoryUnasked) {
     EXPECT_EQ(look({.changes = true}), "") << setting;
     EXPECT_EQ(look({.changes = true, .runs = ItsPrograms::all}), "found") << setting;
   }
+}
+
+// A checkpoint borrows the objects of others.
+TEST(RunGit, SeesObjectsThatAreBorrowed) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
+  static const TemporaryDirectory hidden;
+  fence_git([](Command& git, const auto& reading, const auto& changing) {
+    const auto shows = [](const std::filesystem::path& it) {
+      return it == hidden.path()                         ? Cage::Shown::none
+             : is_within(hidden.path(), it) || it == "/" ? Cage::Shown::some
+                                                         : Cage::Shown::all;
+    };
+    git.cage = std::make_shared<const Cage>(shows, false, reading, changing);
+  });
+  const TestRepository repository;
+  const TemporaryDirectory borrowing;
+  const std::filesystem::path other = hidden / "an \"odd\" one";
+  repository.write("file", "text\n");
+  repository.git({"init", "-q", "--bare", other});
+  const std::string id =
+      repository.git({"--git-dir=" + other.native(), "hash-object", "-w", "file"});
+  std::filesystem::create_directory(borrowing / "info");
+  std::ofstream(borrowing / "info/alternates") << quoted_for_git((other / "objects").native());
+  EXPECT_EQ(git_text(repository.path(), {"cat-file", "-p", id}, {.objects = borrowing.path()}),
+            "text\n");
 }
 
 TEST(RunGit, HoldsProgramsOfASubmodule) {

@@ -33,7 +33,7 @@
 #include "settings/config/config_backup.h"
 #include "settings/half_written_records.h"
 #include "settings/missing_home.h"
-#include "settings/workspace_directories.h"
+#include "settings/moved_projects.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {

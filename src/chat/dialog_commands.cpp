@@ -1,5 +1,3 @@
-#include "chat/dialog_commands.h"
-
 #include "agent/modes/agent_modes.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
@@ -7,6 +5,7 @@
 #include "base/json/path_text.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
+#include "chat/commands.h"
 #include "chat/kernel_requests.h"
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"

@@ -1,5 +1,3 @@
-#include "chat/direct_tool_commands.h"
-
 #include <algorithm>
 #include <filesystem>
 
@@ -8,9 +6,12 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "chat/commands.h"
 #include "sessions/place/work_place.h"
 #include "sessions/store/session_scope.h"
+#include "settings/activity.h"
 #include "workspaces/catalog/project.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 

@@ -7,7 +7,7 @@
 #include "base/json/path_text.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "chat/kernel_requests.h"
 #include "chat/live/live_sessions.h"
 #include "sessions/records/session_id.h"

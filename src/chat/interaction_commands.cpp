@@ -1,7 +1,7 @@
 #include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "chat/kernel_requests.h"
 #include "chat/live/live_sessions.h"
 #include "chat/requests/interaction_snapshot.h"

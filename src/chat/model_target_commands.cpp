@@ -1,11 +1,13 @@
-#include "chat/model_target_commands.h"
-
 #include "base/json/first_member.h"
 #include "base/or_say.h"
 #include "base/text/trim.h"
+#include "chat/commands.h"
 #include "chat/kernel_requests.h"
+#include "chat/live/live_sessions.h"
 #include "chat/live/session_model.h"
+#include "models/pools/model_pools.h"
 #include "sessions/records/session_id.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 

@@ -1,5 +1,5 @@
 #include "base/json/first_member.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/live/permission_modes.h"

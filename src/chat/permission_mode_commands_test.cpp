@@ -5,7 +5,7 @@
 
 #include "base/files/json_file.h"
 #include "base/rpc/answer_of.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "chat/live/conversation.h"
 #include "chat/live/test_sessions.h"
 

@@ -1,6 +1,6 @@
 #include "base/json/first_member.h"
 #include "base/text/in_quotes.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/requests/interaction_snapshot.h"

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/rpc/answer_of.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "chat/live/conversation.h"
 #include "chat/live/test_sessions.h"
 #include "sessions/store/session_branch.h"

@@ -8,7 +8,7 @@
 #include "base/json/first_member.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "chat/live/live_sessions.h"
 #include "chat/remote/agent_commands.h"
 

@@ -16,13 +16,10 @@
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_families.h"
+#include "work/commands.h"
 #include "work/items/item_commands.h"
-#include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
-#include "work/schedules/automation_commands.h"
-#include "work/schedules/cron_commands.h"
 #include "work/workers/pushed_to.h"
-#include "work/workers/worker_commands.h"
 #include "workspaces/catalog/assistants.h"
 
 namespace brask {

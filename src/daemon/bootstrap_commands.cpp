@@ -1,11 +1,12 @@
-#include "daemon/bootstrap_commands.h"
-
 #include <unistd.h>
 
 #include <cstdlib>
+#include <string>
 #include <utility>
 
+#include "base/async/watched.h"
 #include "base/text/utf8.h"
+#include "daemon/commands.h"
 #include "daemon/frames.h"
 #include "settings/host_platform.h"
 

@@ -1,8 +1,8 @@
 #include "daemon/chief.h"
 
-#include "work/chief/chief_commands.h"
 #include "work/chief/chief_context.h"
 #include "work/chief/ledger/mission_ledger.h"
+#include "work/commands.h"
 
 namespace brask {
 

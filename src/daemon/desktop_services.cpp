@@ -4,10 +4,7 @@
 
 #include "daemon/register_commands.h"
 #include "desktop/browsers/browser_commands.h"
-#include "desktop/control/product_settings.h"
-#include "desktop/diagnostics.h"
-#include "desktop/pellwick/pellwick_commands.h"
-#include "desktop/updates/update_commands.h"
+#include "desktop/commands.h"
 #include "extensions/mcp/mcp_tool.h"
 #include "settings/config/config_transfer.h"
 

@@ -1,9 +1,9 @@
-#include "daemon/health_commands.h"
-
 #include <algorithm>
 #include <filesystem>
 #include <functional>
 
+#include "daemon/background_work.h"
+#include "daemon/commands.h"
 #include "sessions/store/session_directories.h"
 #include "settings/workspace_directories.h"
 

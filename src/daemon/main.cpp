@@ -23,9 +23,10 @@
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "base/process/tools.h"
+#include "daemon/background_work.h"
 #include "daemon/capabilities.h"
+#include "daemon/commands.h"
 #include "daemon/connect_services.h"
-#include "daemon/health_commands.h"
 #include "daemon/parent_watchdog.h"
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
@@ -33,7 +34,7 @@
 #include "settings/config/config_backup.h"
 #include "settings/half_written_records.h"
 #include "settings/missing_home.h"
-#include "settings/workspace_directories.h"
+#include "settings/moved_projects.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {

@@ -11,7 +11,7 @@
 #include "base/log/attempt.h"
 #include "changes/git/git_actions.h"
 #include "changes/git/git_commands.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "daemon/capabilities.h"
 #include "daemon/open_questions.h"
 #include "models/wire/refused_keys.h"

@@ -5,7 +5,7 @@
 #include "base/async/wait.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
-#include "settings/workspace_directories.h"
+#include "settings/earlier_layouts.h"
 #include "sparks/bridges/spark_tools.h"
 #include "sparks/built_ins/built_ins.h"
 #include "sparks/commands/slide_page.h"
@@ -14,7 +14,7 @@
 namespace brask {
 
 SparkServices::SparkServices(Services& services, const ItemLedger& items)
-    : store(sparks_dir(services.roots)),
+    : store(settle_sparks(services.roots)),
       bundles(store),
       workers(store, services.events),
       schedules(store, workers, services.events),

@@ -1,9 +1,9 @@
-#include "desktop/diagnostics.h"
-
 #include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <filesystem>
+#include <functional>
 #include <system_error>
 
 #include "base/async/descriptor.h"
@@ -16,8 +16,10 @@
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
+#include "desktop/commands.h"
 #include "models/channels/settings_secrets.h"
 #include "models/providers/mask_secrets.h"
+#include "settings/config/config_store.h"
 #include "settings/config/redaction.h"
 #include "settings/host_platform.h"
 

@@ -1,10 +1,13 @@
-#include "desktop/diagnostics.h"
-
 #include <gtest/gtest.h>
+
+#include <filesystem>
+#include <functional>
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "desktop/commands.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 namespace {

@@ -1,5 +1,3 @@
-#include "extensions/instruction_sources.h"
-
 #include <algorithm>
 #include <array>
 #include <set>
@@ -11,6 +9,9 @@
 #include "base/text/ascii.h"
 #include "base/text/definition_file.h"
 #include "base/text/trim.h"
+#include "extensions/commands.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 #include "settings/project_files.h"
 
 namespace brask {

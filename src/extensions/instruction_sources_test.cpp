@@ -1,7 +1,8 @@
-#include "extensions/instruction_sources.h"
-
 #include "base/files/replace_file.h"
+#include "extensions/commands.h"
 #include "extensions/extensions_test.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 
 namespace brask {
 namespace {

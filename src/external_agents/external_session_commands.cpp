@@ -4,7 +4,7 @@
 
 #include "base/json/record_code.h"
 #include "base/text/filled.h"
-#include "chat/dialog_commands.h"
+#include "chat/commands.h"
 #include "external_agents/prompt_blocks.h"
 #include "sessions/records/session_id.h"
 

@@ -16,6 +16,7 @@
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
 #include "settings/assistant_workspaces.h"
+#include "settings/earlier_layouts.h"
 #include "settings/workspace_directories.h"
 
 namespace brask {
@@ -42,7 +43,7 @@ std::string session_directory(std::string_view id) {
 }  // namespace
 
 std::filesystem::path MemoryEngine::here_of_assistant(const std::filesystem::path& home) const {
-  return project_runtime_root(storage_, home) / "assistant-memory";
+  return settle_project_data(storage_, home) / "assistant-memory";
 }
 
 MemoryRoots MemoryEngine::roots_for(const Place& place) const {
@@ -56,7 +57,7 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
   };
   if (place.workspace && real(memory_in(*place.workspace)) != real(global_)) {
     roots.project = memory_in(*place.workspace);
-    roots.project_here = memory_in(project_runtime_root(storage_, *place.workspace));
+    roots.project_here = memory_in(settle_project_data(storage_, *place.workspace));
     roots.project_workspace = place.workspace;
   }
   roots.assistant = place.assistant;
@@ -71,7 +72,7 @@ void MemoryEngine::follow(const ProjectMove& move) {
   move.follow_in(withdrawn_.path());
   // What it said that lies with the chats goes by the place of these.
   const auto data_of = [&](const std::string& project) {
-    return local_workspace_sessions_dir(storage_, project).parent_path().string();
+    return project_data(storage_, project).string();
   };
   ProjectMove{data_of(move.before), data_of(move.now)}.follow_in(withdrawn_.path());
 }

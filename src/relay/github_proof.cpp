@@ -11,6 +11,7 @@
 #include "base/net/http_client.h"
 #include "base/net/http_status.h"
 #include "base/net/web_url.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
@@ -68,11 +69,7 @@ struct MarketAnswer {
 std::optional<std::string> identity_of(const MarketUser& user) {
   if (user.github_id > 0) return std::to_string(user.github_id);
   const std::string id = user.account_id.value_or("");
-  const bool is_one = id.size() >= 6 && id.size() <= 64 && id.starts_with("email-") &&
-                      std::ranges::all_of(id, [](char c) {
-                        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                               (c >= '0' && c <= '9') || c == '-';
-                      });
+  const bool is_one = id.size() <= 64 && id.starts_with("email-") && is_plain_word(id, "-");
   return is_one ? std::optional(id) : std::nullopt;
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/failure.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 
@@ -45,11 +46,7 @@ std::string official_host() {
 
 // Whether it has that many letters, digits and `signs` at most, and something at all.
 bool is_plain(std::string_view text, std::size_t most, std::string_view signs) {
-  return !text.empty() && text.size() <= most && std::ranges::all_of(text, [&](char c) {
-    const char lower = to_lower(c);
-    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
-           signs.find(c) != std::string_view::npos;
-  });
+  return !text.empty() && text.size() <= most && is_plain_word(text, signs);
 }
 
 bool is_version_query(std::string_view query) {

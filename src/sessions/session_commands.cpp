@@ -1,5 +1,3 @@
-#include "sessions/session_commands.h"
-
 #include <filesystem>
 
 #include "base/files/drive_answers.h"
@@ -11,10 +9,16 @@
 #include "base/rpc/named_places.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/commands.h"
 #include "sessions/place/work_place.h"
 #include "sessions/propose_title.h"
 #include "sessions/store/catalog_events.h"
 #include "sessions/store/session_branch.h"
+#include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
+#include "sessions/usage/token_usage.h"
+#include "settings/config/config_store.h"
 #include "workspaces/files/file_catalog.h"
 #include "workspaces/files/file_routing.h"
 

@@ -1,10 +1,14 @@
-#include "sessions/session_commands.h"
-
 #include <gtest/gtest.h>
 
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "models/catalog/model_catalog.h"
+#include "sessions/commands.h"
+#include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
+#include "sessions/usage/token_usage.h"
+#include "settings/config/config_store.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/files/file_routing.h"
 

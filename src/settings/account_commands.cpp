@@ -1,6 +1,6 @@
-#include "settings/account_commands.h"
-
 #include "base/text/trim.h"
+#include "settings/account_identity.h"
+#include "settings/commands.h"
 
 namespace brask {
 

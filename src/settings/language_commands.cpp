@@ -1,7 +1,7 @@
-#include "settings/language_commands.h"
-
 #include <initializer_list>
 
+#include "settings/commands.h"
+#include "settings/config/config_store.h"
 #include "settings/config/key_path.h"
 #include "settings/config/language.h"
 

@@ -1,9 +1,9 @@
-#include "settings/language_commands.h"
-
 #include <gtest/gtest.h>
 
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "settings/commands.h"
+#include "settings/config/config_store.h"
 #include "settings/config/language.h"
 
 namespace brask {

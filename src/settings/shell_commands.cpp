@@ -1,5 +1,3 @@
-#include "settings/shell_commands.h"
-
 #include <cstdlib>
 #include <filesystem>
 #include <limits>
@@ -12,6 +10,8 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/commands.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 

@@ -1,11 +1,11 @@
-#include "settings/shell_commands.h"
-
 #include <gtest/gtest.h>
 
 #include <fstream>
 
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "settings/commands.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 namespace {

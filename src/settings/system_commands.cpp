@@ -1,5 +1,3 @@
-#include "settings/system_commands.h"
-
 #include <cstdlib>
 #include <string>
 #include <system_error>
@@ -7,10 +5,13 @@
 
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
+#include "base/process/managed_runtimes.h"
 #include "base/process/run.h"
+#include "base/process/tools.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "settings/program_probe.h"
+#include "settings/commands.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -47,6 +48,53 @@ struct RunCommandRequest {
     f("cwd", it.cwd);
     f("env", it.env);
   }
+};
+
+bool looks_like_a_path(std::string_view command) {
+  return command.starts_with('.') || command.find_first_of("/\\") != std::string_view::npos;
+}
+
+// Which outside programs there are: along the PATH as it is now, and then where package managers
+// put things.
+class ProgramProbe {
+ public:
+  ProgramProbe() : directories_(split_search_path(own_search_path())) {
+    Directories usual = {"/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin"};
+    if (const char* home = std::getenv("HOME"); home && *home) {
+      usual.push_back(std::filesystem::path(home) / ".cargo" / "bin");
+      usual.push_back(std::filesystem::path(home) / ".local" / "bin");
+    }
+    for (const auto& directory : existing_once(usual)) directories_.push_back(directory);
+  }
+
+  // The file of a command. White space around the name doesn't count; a name with a slash, or one
+  // that begins with a dot, is a path.
+  std::optional<std::string> find(std::string_view command) const {
+    command = trim(command);
+    if (looks_like_a_path(command)) {
+      return is_program(command) ? std::optional<std::string>(command) : std::nullopt;
+    }
+    auto found = find_program(command, directories_);
+    // What a version manager has installed only the user's shell knows, and our servers find it.
+    if (!found) found = find_tool(command);
+    return found ? std::optional(to_utf8(found->native())) : std::nullopt;
+  }
+
+  // The same, and behind it the runtimes that the application installed itself.
+  Json capability(const std::string& command, const ManagedRuntimes& runtimes) const {
+    const auto answer = [&](const Json& source, const Json& path) {
+      return Json{{"command", command},  // as it was asked for
+                  {"available", !path.is_null()},
+                  {"source", source},
+                  {"resolvedPath", path}};
+    };
+    if (const auto path = find(command)) return answer("system", path);
+    const auto managed = looks_like_a_path(command) ? std::nullopt : runtimes.find(trim(command));
+    return managed ? answer("managed", to_utf8(managed->native())) : answer({}, {});
+  }
+
+ private:
+  Directories directories_;
 };
 
 std::string printable(const std::string& output, bool cut) {

@@ -1,5 +1,3 @@
-#include "settings/system_commands.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -8,6 +6,8 @@
 
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "settings/commands.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 namespace {

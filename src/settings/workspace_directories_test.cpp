@@ -11,6 +11,8 @@
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
+#include "settings/earlier_layouts.h"
+#include "settings/moved_projects.h"
 #include "settings/project_move.h"
 
 namespace brask {
@@ -43,8 +45,7 @@ TEST_F(WorkspaceDirectories, FindWhatOlderVersionsWrote) {
       {"/" + std::string(130, 'a'), a107 + "-bf0657bbd27b"},
   };
   for (const auto& [workspace, name] : local) {
-    EXPECT_EQ(legacy_local_workspace_sessions_dir(roots_, workspace),
-              projects_ / name / "sessions");
+    EXPECT_EQ(older_project_data(roots_, workspace) / "sessions", projects_ / name / "sessions");
   }
   const std::vector<std::pair<std::string, std::string>> remote = {
       {"/home/dev/../app", "home/app"},
@@ -57,7 +58,7 @@ TEST_F(WorkspaceDirectories, FindWhatOlderVersionsWrote) {
       {"", "_root"},
   };
   for (const auto& [workspace, path] : remote) {
-    EXPECT_EQ(legacy_remote_workspace_sessions_dir(roots_, " Dev/Box ", workspace),
+    EXPECT_EQ(older_remote_data(roots_, " Dev/Box ", workspace) / "sessions",
               mirrors_ / "dev-box" / path / "sessions");
   }
 }
@@ -65,15 +66,15 @@ TEST_F(WorkspaceDirectories, FindWhatOlderVersionsWrote) {
 TEST_F(WorkspaceDirectories, MoveOlderDirectoriesOnce) {
   put(projects_ / "no-app" / "sessions");
   const auto now = local_workspace_sessions_dir(roots_, "/no/app").parent_path();
-  EXPECT_EQ(project_runtime_root(roots_, "/no/app"), now);
+  EXPECT_EQ(settle_project_data(roots_, "/no/app"), now);
   EXPECT_TRUE(is_at(now / "sessions"));
 
   put(projects_ / "no-app" / "sessions");  // by an older version that still runs
-  EXPECT_EQ(project_runtime_root(roots_, "/no/app"), now);
+  EXPECT_EQ(settle_project_data(roots_, "/no/app"), now);
   EXPECT_TRUE(is_at(projects_ / "no-app" / "sessions"));
 
   put(roots_.user_data_dir / "miniapps" / "clock");
-  EXPECT_EQ(sparks_dir(roots_), roots_.user_data_dir / "sparks");
+  EXPECT_EQ(settle_sparks(roots_), roots_.user_data_dir / "sparks");
   EXPECT_TRUE(is_at(sparks_dir(roots_) / "clock"));
 }
 
@@ -96,7 +97,7 @@ TEST_F(WorkspaceDirectories, GoAlongWithAProjectThatHasMoved) {
     EXPECT_TRUE(is_at(now / "one"));
     EXPECT_EQ(is_at(now / "two"), has_others);
     EXPECT_FALSE(fs::exists(before));
-    EXPECT_EQ(project_runtime_root(roots_, app), now.parent_path());
+    EXPECT_EQ(settle_project_data(roots_, app), now.parent_path());
   }
 }
 
@@ -110,8 +111,8 @@ TEST_F(WorkspaceDirectories, LeaveAProjectAloneWhosePathOnlyLooksLikeAnother) {
   const fs::path odd = files_.path() / "a/link/../app";
   for (const bool is_there : {false, true}) {
     if (is_there) fs::create_directory(files_.path() / "x/app");
-    EXPECT_NE(project_runtime_root(roots_, odd), sessions.parent_path());
-    EXPECT_NE(legacy_local_workspace_sessions_dir(roots_, odd), sessions);
+    EXPECT_NE(settle_project_data(roots_, odd), sessions.parent_path());
+    EXPECT_NE(older_project_data(roots_, odd) / "sessions", sessions);
     EXPECT_TRUE(is_at(sessions));
   }
 }
@@ -123,16 +124,16 @@ TEST_F(WorkspaceDirectories, StayWhenALinkLeadsToAnotherProject) {
   fs::create_directory(other);
   const fs::path sessions = local_workspace_sessions_dir(roots_, site);
   put(sessions / "one");
-  project_runtime_root(roots_, site);
+  settle_project_data(roots_, site);
   const fs::path renamed = files_.path() / "renamed";
   fs::rename(site, renamed);
   fs::create_directory_symlink(other, site);
-  EXPECT_NE(project_runtime_root(roots_, site), sessions.parent_path());
+  EXPECT_NE(settle_project_data(roots_, site), sessions.parent_path());
   EXPECT_TRUE(is_at(sessions / "one"));
 
   fs::remove(site);
   fs::create_directory_symlink(renamed, site);
-  EXPECT_TRUE(is_at(project_runtime_root(roots_, site) / "sessions/one"));
+  EXPECT_TRUE(is_at(settle_project_data(roots_, site) / "sessions/one"));
   EXPECT_FALSE(fs::exists(sessions));
 }
 
@@ -181,8 +182,8 @@ TEST_F(WorkspaceDirectories, AreLockedInOneOrder) {
 
 // Names that aren't English had the same directory.
 TEST_F(WorkspaceDirectories, LeaveTheSessionsOfOtherProjects) {
-  const auto older_sessions = legacy_local_workspace_sessions_dir(roots_, "/no/项目");
-  ASSERT_EQ(older_sessions, legacy_local_workspace_sessions_dir(roots_, "/no/数据"));
+  const auto older_sessions = older_project_data(roots_, "/no/项目") / "sessions";
+  ASSERT_EQ(older_sessions, older_project_data(roots_, "/no/数据") / "sessions");
   const auto put_session = [&](const char* id, const std::string& workspace) {
     put(older_sessions / id);
     std::ofstream(older_sessions / id / "metadata.json")
@@ -193,11 +194,11 @@ TEST_F(WorkspaceDirectories, LeaveTheSessionsOfOtherProjects) {
   put_session("c", "/elsewhere/tree");
   EXPECT_TRUE(shares_legacy_sessions(roots_, "/no/数据"));
 
-  const auto empty = project_runtime_root(roots_, "/no/文件");
+  const auto empty = settle_project_data(roots_, "/no/文件");
   EXPECT_FALSE(is_at(empty / "sessions/a") || is_at(empty / "sessions/b"));
-  const auto data = project_runtime_root(roots_, "/no/数据");
+  const auto data = settle_project_data(roots_, "/no/数据");
   EXPECT_TRUE(is_at(data / "sessions/b"));
-  const auto project = project_runtime_root(roots_, "/no/项目");
+  const auto project = settle_project_data(roots_, "/no/项目");
   EXPECT_TRUE(is_at(project / "sessions/a"));
   EXPECT_FALSE(fs::exists(older_sessions));
 }
@@ -207,17 +208,17 @@ TEST_F(WorkspaceDirectories, MoveRemoteDataWithoutTheWorkspacesBelow) {
   put(older / "sessions");
   put(older / "plans");
   put(older / "app" / "sessions");
-  const auto now = remote_workspace_sessions_dir(roots_, "box", "/srv").parent_path();
+  const auto now = remote_project_data(roots_, "box", "/srv");
 
   std::vector<Task<fs::path>> tasks;
   for (int i = 0; i < 8; ++i) {
-    tasks.push_back(spawn([&] { return remote_workspace_runtime_root(roots_, "Box", "/srv/"); }));
+    tasks.push_back(spawn([&] { return settle_remote_data(roots_, "Box", "/srv/"); }));
   }
   for (auto& task : tasks) EXPECT_EQ(task.join(), now);
   EXPECT_TRUE(is_at(now / "sessions") && is_at(now / "plans"));
   EXPECT_TRUE(is_at(older / "app" / "sessions"));
 
-  remote_workspace_runtime_root(roots_, "box", "/srv/app");
+  settle_remote_data(roots_, "box", "/srv/app");
   EXPECT_FALSE(fs::exists(older / "app"));
 }
 
@@ -225,17 +226,17 @@ TEST_F(WorkspaceDirectories, KeepRemoteDataTogetherWhenTheyCantMove) {
   const auto older = mirrors_ / "box" / "srv";
   put(older / "sessions");
   put(older / "plans");
-  const auto now = remote_workspace_sessions_dir(roots_, "box", "/srv").parent_path();
+  const auto now = remote_project_data(roots_, "box", "/srv");
 
   // "sessions" can go there, but "plans" would have to move into itself.
   fs::create_directories(older / "plans" / "inside");
   fs::create_directory_symlink(older / "plans" / "inside", projects_);
-  EXPECT_EQ(remote_workspace_runtime_root(roots_, "box", "/srv"), older);
+  EXPECT_EQ(settle_remote_data(roots_, "box", "/srv"), older);
   EXPECT_TRUE(is_at(older / "sessions") && is_at(older / "plans"));
 
   fs::remove(projects_);
   put(now / "plans");
-  EXPECT_EQ(remote_workspace_runtime_root(roots_, "box", "/srv"), older);
+  EXPECT_EQ(settle_remote_data(roots_, "box", "/srv"), older);
   EXPECT_TRUE(is_at(older / "sessions") && is_at(older / "plans") && is_at(now / "plans"));
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -48,8 +49,7 @@ std::string readable_key(std::string_view text) {
   constexpr std::size_t kMostCharacters = 24;
   std::string name;
   for (const char c : text) {
-    const bool is_plain = (to_lower(c) >= 'a' && to_lower(c) <= 'z') || (c >= '0' && c <= '9') ||
-                          c == '_' || c == '-';
+    const bool is_plain = is_letter_or_digit(c) || c == '_' || c == '-';
     if (is_plain && name.size() < kMostCharacters) name += c;
   }
   return (name.empty() ? "ws" : name) + "-" + fnv1a_hex(text);

@@ -1,5 +1,3 @@
-#include "ssh/remote_file_commands.h"
-
 #include <algorithm>
 #include <filesystem>
 #include <map>
@@ -11,8 +9,10 @@
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
+#include "ssh/commands.h"
 #include "ssh/remote_files.h"
-#include "ssh/ssh_commands.h"
+#include "ssh/remote_transfers.h"
+#include "ssh/ssh_connections.h"
 
 namespace brask {
 

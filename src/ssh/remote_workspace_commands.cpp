@@ -1,11 +1,11 @@
-#include "ssh/remote_workspace_commands.h"
-
 #include <algorithm>
 
+#include "base/files/saved_document.h"
 #include "base/json/path_text.h"
 #include "base/text/trim.h"
 #include "settings/workspace_keys.h"
-#include "ssh/ssh_commands.h"
+#include "ssh/commands.h"
+#include "ssh/ssh_connections.h"
 
 namespace brask {
 

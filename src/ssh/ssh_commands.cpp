@@ -1,5 +1,3 @@
-#include "ssh/ssh_commands.h"
-
 #include <algorithm>
 
 #include "base/json/elements.h"
@@ -11,6 +9,8 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "ssh/client_config.h"
+#include "ssh/commands.h"
+#include "ssh/ssh_connections.h"
 
 namespace brask {
 

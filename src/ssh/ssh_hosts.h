@@ -2,7 +2,7 @@
 // files.
 #pragma once
 
-#include "ssh/remote_workspace_commands.h"
+#include "ssh/commands.h"
 #include "workspaces/files/remote_host.h"
 
 namespace brask {

@@ -21,10 +21,10 @@
 #include "base/process/process_group.h"
 #include "base/rpc/answer_of.h"
 #include "ssh/client_config.h"
-#include "ssh/remote_file_commands.h"
+#include "ssh/commands.h"
 #include "ssh/remote_files.h"
 #include "ssh/remote_transfers.h"
-#include "ssh/ssh_commands.h"
+#include "ssh/ssh_connections.h"
 #include "ssh/test_machine.h"
 #include "workspaces/files/save_file.h"
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text/first_bytes.h"
+
 namespace brask {
 
 namespace {
@@ -9,10 +11,6 @@ namespace {
 // From there on, the first place between two characters.
 std::size_t next_cut(std::string_view text, std::size_t at) {
   while (at < text.size() && (text[at] & 0xC0) == 0x80) ++at;
-  return at;
-}
-std::size_t last_cut(std::string_view text, std::size_t at) {
-  while (at > 0 && at < text.size() && (text[at] & 0xC0) == 0x80) --at;
   return at;
 }
 
@@ -92,7 +90,7 @@ ReplayHistory::Page ReplayHistory::page(std::uint64_t after, std::size_t budget)
     page.events.push_back(std::move(event));
     if (!full && start < piece_start + text.size()) {
       const std::size_t from = start > piece_start ? next_cut(text, start - piece_start) : 0;
-      const std::size_t to = last_cut(text, from + std::min(budget, text.size() - from));
+      const std::size_t to = first_bytes(text, from + std::min(budget, text.size() - from)).size();
       page.data += text.substr(from, to - from);
       page.next_offset = piece_start + to;
       budget -= to - from;

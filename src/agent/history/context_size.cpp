@@ -155,6 +155,7 @@ WindowShares::WindowShares(const EngineSettings& config, std::uint64_t frame) {
   recent = std::min(
       {*budget_of(config).keep_recent_tokens, effective_threshold(config) / 2, conversation / 2});
   most_recent = conversation - conversation / 4;
+  excerpt = conversation / 8;
 }
 
 std::uint64_t most_fact_tokens(const EngineSettings& config) { return context_window(config) / 8; }

@@ -59,6 +59,7 @@ struct WindowShares {
   // what stands beside it need room as well.
   std::uint64_t recent;
   std::uint64_t most_recent;
+  std::uint64_t excerpt;  // what stands for a summary that can't be had
 };
 
 // How many tokens beside a summary may repeat what must not get lost: the model reads them in every

@@ -49,38 +49,39 @@ bool Compaction::make_room(std::uint64_t size) {
   }
 }
 
+// Where the part ends that is to be summed up. Nothing when there is none, or not enough of it.
+std::optional<std::size_t> Compaction::find_end(const ModelContext& context,
+                                                CompactionTrigger trigger) const {
+  const ProviderKind kind = session_.config.provider;
+  const auto tokens = [&](std::size_t begin, std::size_t end) {
+    std::uint64_t all = 0;
+    for (; begin < end; ++begin) all += estimate_item_tokens(context.items[begin], kind);
+    return all;
+  };
+  const WindowShares shares(session_.config, size_of(session_, {}));
+  if (trigger == CompactionTrigger::threshold) {
+    constexpr std::uint64_t kSummary = 800;  // tokens: to sum up less than it has would win nothing
+    const auto end = find_cut(context, kind, shares.recent, shares.most_recent);
+    return end && tokens(context.summary ? 1 : 0, *end) < kSummary ? std::nullopt : end;
+  }
+  // The service has refused the conversation, or the user wishes it: a quarter has to go in any
+  // case, so a pasted log that is most of the chat doesn't stay.
+  const std::uint64_t all = tokens(0, context.items.size());
+  return find_cut(context, kind, std::min(shares.recent, all / 2),
+                  std::min(shares.most_recent, all - all / 4));
+}
+
 bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
-  const EngineSettings& config = session_.config;
   ModelContext context = visible_context(session_);
   // Outputs count with the length that the model has last seen: they stay so short, and a summary
   // has to win more than that.
   fold_aged_tool_outputs(context.items, session_.meta.epistemic_decay_cutoff);
-  std::uint64_t all = 0;
-  for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
-  const WindowShares shares(config, size_of(session_, {}));
-  std::uint64_t keep = shares.recent;
-  std::uint64_t most = shares.most_recent;
-  if (trigger != CompactionTrigger::threshold) {
-    keep = std::min(keep, all / 2);
-    // When the service has refused the conversation, or the user wishes it, a quarter has to go in
-    // any case: a pasted log that is most of the chat doesn't stay.
-    most = std::min(most, all - all / 4);
-  }
-  const auto end = find_cut(context, config.provider, keep, most);
+  const auto end = find_end(context, trigger);
   if (!end && trigger != CompactionTrigger::manual) return false;
-  if (trigger == CompactionTrigger::threshold) {
-    // Tokens: to sum up less than a summary has would win nothing.
-    constexpr std::uint64_t kSummary = 800;
-    std::uint64_t older = 0;
-    for (std::size_t at = context.summary ? 1 : 0; at < *end; ++at) {
-      older += estimate_item_tokens(context.items[at], config.provider);
-    }
-    if (older < kSummary) return false;
-  }
 
   CompactionReceipt receipt{.id = "cmp_" + new_hex_id(),
                             .trigger = std::string(to_word(trigger)),
-                            .context_window = context_window(config),
+                            .context_window = context_window(session_.config),
                             .turn_index = turn_.number - 1};
   const auto failed = [&](const char* why) {
     session_.emit(kernel::CompactionFailed{receipt.id, why});
@@ -91,7 +92,7 @@ bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
     if (!end) throw Failure(std::string(kTooShort));
     replace_by_summary(context, *end, {.tokens_before = tokens_before, .receipt = receipt});
     // Where even the summary is too long, another one in every round would help nobody.
-    if (session_.meta.last_context_tokens >= effective_threshold(config)) {
+    if (session_.meta.last_context_tokens >= effective_threshold(session_.config)) {
       put_off();
     } else {
       session_.summary_pause = {};
@@ -160,19 +161,6 @@ void Compaction::replace_by_summary(const ModelContext& context, std::size_t end
                                             .tokens_before = cut.tokens_before});
 }
 
-// With outputs of tools as short as the model has last seen them. Where that takes several requests
-// all the same, every long one is shortened: to read them whole once more would cost more than the
-// rest of the chat.
-std::string Compaction::text_to_sum_up(const ModelContext& context, std::size_t end) const {
-  const ProviderKind kind = session_.config.provider;
-  WireItems older(context.items.begin(), context.items.begin() + end);
-  if (context.summary) older.erase(older.begin());
-  std::string text = serialize_for_summary(older, kind);
-  if (fits_into_summary_request(session_.config, text)) return text;
-  fold_aged_tool_outputs(older, older.size());
-  return serialize_for_summary(older, kind);
-}
-
 // By the model, unless an extension knows better.
 std::string Compaction::sum_up(const ModelContext& context, std::size_t end, CompactionCut& cut) {
   auto wishes = session_.extensions.before_compaction(cut.tokens_before, cut.receipt->trigger);
@@ -180,7 +168,14 @@ std::string Compaction::sum_up(const ModelContext& context, std::size_t end, Com
     cut.receipt->summary_source = "extension";
     return std::string(trim(*wishes.replacement_summary));
   }
-  const std::string conversation = text_to_sum_up(context, end);
+  const ProviderKind kind = session_.config.provider;
+  WireItems older(context.items.begin() + (context.summary ? 1 : 0), context.items.begin() + end);
+  std::string conversation = serialize_for_summary(older, kind);
+  if (!fits_into_summary_request(session_.config, conversation)) {
+    // To read long outputs of tools whole once more would cost more than the rest of the chat.
+    fold_aged_tool_outputs(older, older.size());
+    conversation = serialize_for_summary(older, kind);
+  }
   try {
     return std::string(trim(summarize({.config = session_.config,
                                        .conversation = conversation,
@@ -197,7 +192,7 @@ std::string Compaction::sum_up(const ModelContext& context, std::size_t end, Com
   }
   const std::string all = context.summary.value_or("") + "\n\n" + conversation;
   const std::uint64_t tokens = estimate_item_tokens(all, ProviderKind::openai_chat);
-  const std::uint64_t most = WindowShares(session_.config, size_of(session_, {})).conversation / 8;
+  const std::uint64_t most = WindowShares(session_.config, size_of(session_, {})).excerpt;
   return "(There is no summary. This is an excerpt.)\n" +
          truncate_middle_smart(all, count_characters(all) * std::min(most, tokens) / tokens + 1);
 }

@@ -29,8 +29,8 @@ class Compaction {
   bool run(CompactionTrigger trigger, std::uint64_t tokens_before);
 
  private:
+  std::optional<std::size_t> find_end(const ModelContext& context, CompactionTrigger trigger) const;
   void replace_by_summary(const ModelContext& context, std::size_t end, CompactionCut cut);
-  std::string text_to_sum_up(const ModelContext& context, std::size_t end) const;
   std::string sum_up(const ModelContext& context, std::size_t end, CompactionCut& cut);
   void put_off();
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/text/letters.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
 
@@ -61,8 +62,7 @@ void EventStreamParser::end_line(std::string_view line) {
     event_.name = value;
   } else if (field == "id" && value.find('\0') == std::string_view::npos) {
     event_.id = value;
-  } else if (field == "retry" &&
-             std::ranges::all_of(value, [](char c) { return c >= '0' && c <= '9'; })) {
+  } else if (field == "retry" && std::ranges::all_of(value, is_digit)) {
     if (const auto time = parse_number<std::uint32_t>(value)) {
       event_.retry = std::chrono::milliseconds(*time);
     }

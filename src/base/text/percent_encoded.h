@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/text/ascii.h"
+#include "base/text/letters.h"
 
 namespace brask {
 
@@ -26,11 +26,7 @@ std::string percent_encoded(std::string_view text, auto keeps) {
 
 // Of one name or value: letters, digits, "-", ".", "_" and "~" stay.
 inline std::string percent_encoded(std::string_view text) {
-  return percent_encoded(text, [](char c) {
-    const char lower = to_lower(c);
-    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
-           std::string_view("-._~").find(c) != std::string_view::npos;
-  });
+  return percent_encoded(text, [](char c) { return is_plain_word({&c, 1}, "-._~"); });
 }
 
 // Of an absolute path: "file:///a%20b". A slash at its end stays.

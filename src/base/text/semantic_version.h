@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/text/letters.h"
 #include "base/text/numbers.h"
 
 namespace brask {
@@ -20,19 +21,13 @@ struct SemanticVersion {
 
   // Nothing for any other text.
   static std::optional<SemanticVersion> parse(std::string_view text) {
-    const auto is_plain = [](std::string_view part) {
-      return !part.empty() && std::ranges::all_of(part, [](char c) {
-        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-               c == '-';
-      });
-    };
     const auto parts_of = [&](std::string_view all) -> std::optional<std::vector<std::string>> {
       std::vector<std::string> parts;
       for (bool more = true; more;) {
         const std::size_t dot = all.find('.');
         more = dot != all.npos;
         const std::string_view part = all.substr(0, dot);
-        if (!is_plain(part)) return std::nullopt;
+        if (part.empty() || !is_plain_word(part, "-")) return std::nullopt;
         parts.emplace_back(part);
         if (more) all.remove_prefix(dot + 1);
       }

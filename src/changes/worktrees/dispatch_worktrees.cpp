@@ -27,6 +27,7 @@
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "settings/config/global_config.h"
+#include "settings/earlier_layouts.h"
 #include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
 
@@ -118,7 +119,7 @@ std::string resolve_base(const std::string& source, const std::string& base) {
 }
 
 Registry registry_of(const SessionStore& sessions, const std::string& project) {
-  const fs::path runtime = project_runtime_root(sessions.workspaces().roots(), project);
+  const fs::path runtime = settle_project_data(sessions.workspaces().roots(), project);
   return Registry(runtime / "config" / "worktrees.json");
 }
 

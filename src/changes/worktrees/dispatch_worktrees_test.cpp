@@ -8,7 +8,7 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
-#include "settings/workspace_directories.h"
+#include "settings/earlier_layouts.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -37,7 +37,7 @@ class DispatchWorktreesTest : public testing::Test {
                              EventBus(8));
   }
   fs::path registry() const {
-    return project_runtime_root(roots_, project_.path()) / "config" / "worktrees.json";
+    return settle_project_data(roots_, project_.path()) / "config" / "worktrees.json";
   }
 
   const TemporaryDirectory files_;

@@ -1,5 +1,3 @@
-#include "chat/continuity/init_agents_md.h"
-
 #include <algorithm>
 #include <array>
 #include <filesystem>
@@ -7,6 +5,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
+#include "chat/commands.h"
 #include "chat/live/live_sessions.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"

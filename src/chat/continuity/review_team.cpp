@@ -1,4 +1,4 @@
-#include "chat/continuity/review_team.h"
+#include "chat/commands.h"
 
 namespace brask {
 

@@ -1,5 +1,3 @@
-#include "chat/queues/queue_commands.h"
-
 #include <algorithm>
 #include <cctype>
 
@@ -11,9 +9,12 @@
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
+#include "chat/commands.h"
 #include "chat/live/delivery_target.h"
+#include "chat/queues/turn_queue.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/session_store.h"
 
 namespace brask {
 

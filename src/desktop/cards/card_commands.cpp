@@ -1,7 +1,6 @@
-#include "desktop/cards/card_commands.h"
-
 #include <algorithm>
 
+#include "base/files/saved_document.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/process/run.h"
@@ -10,6 +9,8 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "desktop/cards/card_records.h"
+#include "desktop/commands.h"
 
 template struct brask::RecordCode<brask::DesktopCard>;
 template struct brask::RecordCode<brask::DesktopCards>;

@@ -2,8 +2,10 @@
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/files/saved_document.h"
 #include "base/files/temporary_directory.h"
-#include "desktop/cards/card_commands.h"
+#include "desktop/cards/card_records.h"
+#include "desktop/commands.h"
 
 namespace brask {
 namespace {

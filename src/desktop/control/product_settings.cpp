@@ -1,5 +1,3 @@
-#include "desktop/control/product_settings.h"
-
 #include <algorithm>
 #include <atomic>
 #include <memory>
@@ -11,6 +9,9 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/sanitize_identifier.h"
+#include "desktop/commands.h"
+#include "desktop/control/control_surface.h"
+#include "settings/config/config_store.h"
 #include "settings/config/key_path.h"
 
 namespace brask {

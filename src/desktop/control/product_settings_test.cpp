@@ -1,11 +1,12 @@
-#include "desktop/control/product_settings.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "base/async/task.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "desktop/commands.h"
+#include "desktop/control/control_surface.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 namespace {

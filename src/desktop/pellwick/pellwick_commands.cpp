@@ -1,4 +1,5 @@
-#include "desktop/pellwick/pellwick_commands.h"
+#include "desktop/commands.h"
+#include "desktop/pellwick/pellwick.h"
 
 namespace brask {
 

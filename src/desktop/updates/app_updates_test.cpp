@@ -12,7 +12,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "base/rpc/answer_of.h"
-#include "desktop/updates/update_commands.h"
+#include "desktop/commands.h"
 
 namespace brask {
 namespace {

@@ -1,11 +1,11 @@
-#include "desktop/updates/update_commands.h"
-
 #include <memory>
 
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/json/required_text.h"
 #include "base/time/rfc3339.h"
+#include "desktop/commands.h"
+#include "desktop/updates/app_updates.h"
 
 namespace brask {
 

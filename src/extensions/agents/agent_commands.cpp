@@ -1,5 +1,3 @@
-#include "extensions/agents/agent_commands.h"
-
 #include <algorithm>
 #include <system_error>
 
@@ -12,9 +10,13 @@
 #include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "extensions/agents/subagent_list.h"
+#include "extensions/commands.h"
 #include "extensions/extension_call.h"
 #include "extensions/mode_settings_path.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 #include "settings/config/agent_identity.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 

@@ -5,9 +5,12 @@
 #include "agent/tools/builtin_tools.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "extensions/agents/agent_commands.h"
 #include "extensions/agents/subagent_switches.h"
+#include "extensions/commands.h"
 #include "extensions/extensions_test.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
+#include "settings/config/config_store.h"
 #include "settings/config/global_config.h"
 
 namespace brask {

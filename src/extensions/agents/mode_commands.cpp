@@ -2,10 +2,13 @@
 #include "base/json/as_list.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
-#include "extensions/agents/agent_commands.h"
 #include "extensions/agents/subagent_list.h"
 #include "extensions/agents/subagent_switches.h"
+#include "extensions/commands.h"
 #include "extensions/mode_settings_path.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
+#include "settings/config/config_store.h"
 #include "settings/config/key_path.h"
 
 namespace brask {

@@ -1,5 +1,3 @@
-#include "extensions/hooks/hook_commands.h"
-
 #include <memory>
 
 #include "base/files/atomic_write_json.h"
@@ -7,7 +5,10 @@
 #include "base/files/json_file.h"
 #include "base/files/link_target.h"
 #include "base/json/required_text.h"
+#include "extensions/commands.h"
 #include "extensions/hooks/hook_imports.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 
 namespace brask {
 

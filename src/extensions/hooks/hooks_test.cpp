@@ -1,9 +1,11 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/text/fill_in.h"
+#include "extensions/commands.h"
 #include "extensions/extensions_test.h"
 #include "extensions/hooks/find_hooks.h"
-#include "extensions/hooks/hook_commands.h"
+#include "extensions/project_roots.h"
+#include "extensions/user_places.h"
 
 namespace brask {
 namespace {

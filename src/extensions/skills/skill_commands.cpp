@@ -1,5 +1,3 @@
-#include "extensions/skills/skill_commands.h"
-
 #include <algorithm>
 #include <functional>
 #include <set>
@@ -8,12 +6,16 @@
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "extensions/commands.h"
 #include "extensions/extension_call.h"
+#include "extensions/project_roots.h"
+#include "extensions/skills/find_skills.h"
 #include "extensions/skills/skill_document.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_import.h"
 #include "extensions/skills/skill_names.h"
 #include "extensions/skills/skill_switches.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 

@@ -3,12 +3,15 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "extensions/commands.h"
 #include "extensions/extensions_test.h"
-#include "extensions/skills/skill_commands.h"
+#include "extensions/project_roots.h"
+#include "extensions/skills/find_skills.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_names.h"
 #include "extensions/skills/skills_extension.h"
 #include "models/engine_settings.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 namespace {

@@ -10,6 +10,7 @@
 #include "base/text/composed.h"
 #include "base/text/contains_any.h"
 #include "base/text/device_name.h"
+#include "base/text/first_bytes.h"
 #include "base/text/lower_case.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -174,9 +175,7 @@ std::string cut_characters(std::string_view text, std::size_t most, std::string_
 std::string cut_bytes(std::string_view text, std::size_t most, std::string_view end) {
   if (text.size() <= most) return std::string(text);
   if (end.size() > most) return cut_bytes(end, most, "");
-  std::size_t cut = most - end.size();
-  while (cut > 0 && (text[cut] & 0xC0) == 0x80) --cut;
-  return std::string(text.substr(0, cut)) + std::string(end);
+  return std::string(first_bytes(text, most - end.size())) + std::string(end);
 }
 
 std::string title_of(std::string_view text) {

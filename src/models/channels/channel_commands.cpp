@@ -1,6 +1,5 @@
-#include "models/channels/channel_commands.h"
-
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 
 #include "base/async/guarded.h"
@@ -12,7 +11,9 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/catalog/model_catalog.h"
 #include "models/channels/channel_sync.h"
+#include "models/commands.h"
 #include "models/engine_settings.h"
 
 namespace brask {

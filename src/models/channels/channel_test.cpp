@@ -1,13 +1,16 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/failure_of.h"
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "base/rpc/answer_of.h"
-#include "models/channels/channel_commands.h"
+#include "models/catalog/model_catalog.h"
 #include "models/channels/channel_settings.h"
+#include "models/commands.h"
 #include "settings/secret_places.h"
 
 namespace brask {

@@ -8,7 +8,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
-#include "models/pools/pool_commands.h"
+#include "models/commands.h"
 #include "models/wire/refused_keys.h"
 
 namespace brask {

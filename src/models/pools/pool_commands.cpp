@@ -1,4 +1,5 @@
-#include "models/pools/pool_commands.h"
+#include "models/commands.h"
+#include "models/pools/model_pools.h"
 
 namespace brask {
 

@@ -1,15 +1,18 @@
-#include "models/providers/provider_commands.h"
-
 #include <filesystem>
 
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "models/catalog/model_catalog.h"
+#include "models/commands.h"
 #include "models/providers/gateway_probe.h"
 #include "models/providers/image_probe.h"
 #include "models/providers/model_listing.h"
 #include "models/providers/probe_proxy.h"
 #include "models/providers/reasoning_probe.h"
 #include "models/providers/try_connection.h"
+#include "models/public_catalog/catalog_service.h"
+#include "settings/activity.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 

@@ -1,5 +1,3 @@
-#include "models/providers/provider_commands.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -9,6 +7,8 @@
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "base/rpc/answer_of.h"
+#include "models/catalog/model_catalog.h"
+#include "models/commands.h"
 #include "models/engine_settings.h"
 #include "models/providers/credentials.h"
 #include "models/providers/model_listing.h"
@@ -16,6 +16,9 @@
 #include "models/providers/reasoning_probe.h"
 #include "models/providers/search_settings.h"
 #include "models/providers/subscriptions.h"
+#include "models/public_catalog/catalog_service.h"
+#include "settings/activity.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 namespace {

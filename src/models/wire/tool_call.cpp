@@ -2,7 +2,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/json_or_null.h"
-#include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -72,9 +72,7 @@ std::string shown_tool_name(std::string_view name) {
   if (is_blank(name)) return "tool";
   std::string shown(name.substr(0, kLongest));
   for (char& c : shown) {
-    const char lower = to_lower(c);
-    const bool is_taken = (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-';
-    if (!is_taken) c = '_';
+    if (!is_letter_or_digit(c) && c != '-') c = '_';
   }
   return shown;
 }

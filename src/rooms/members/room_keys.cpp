@@ -171,18 +171,13 @@ void expel(RoomJournal& room, MemberRecord member, std::uint64_t epoch) {
   member.removed_epoch = epoch;
   member.mounted_agents.clear();
   room.save(member);
-  const std::int64_t now = unix_seconds();
   room.database.run(
       "UPDATE pending_invites SET revoked_at = COALESCE(revoked_at, ?1) "
       "WHERE consumed_by = ?2 OR target_device_id = ?2",
-      now, member.device_id);
+      unix_seconds(), member.device_id);
   room.database.run("DELETE FROM pending_key_deliveries WHERE recipient_device_id = ?",
                     member.device_id);
-  room.database.run(
-      "UPDATE mention_jobs SET status = 'revoked', completed_at = ?1, lease_until = NULL "
-      "WHERE status IN ('pending', 'running') AND json_valid(payload_json) "
-      "AND json_extract(payload_json, '$.senderDeviceId') = ?2",
-      now, member.device_id);
+  room.revoke_mentions(member.device_id);
 }
 
 bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvelope& envelope) {
@@ -234,7 +229,7 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
           joining);
       if (route_owner == sender_id) expel_missing(room, keys);
     }
-    if (joining) room.database.run("DELETE FROM pending_joins WHERE room_id = ?", room_id);
+    if (joining) room.end_joining();
     meta.status = RoomLifecycleStatus::active;
     meta.updated_at = unix_seconds();
     room.save(meta);

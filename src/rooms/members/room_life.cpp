@@ -141,8 +141,7 @@ RoomSummaryView create_room(Rooms& rooms, const CreateRoomInput& input) {
     room.save(me);
     announce_meta(room, meta);
     tell_of_member(room, MemberUpdateAction::joined, me, 1, 1);
-    // Nobody else is there yet: who joins asks for them.
-    room.database.run("DELETE FROM pending_broadcasts");
+    room.forget_unsent();  // nobody else is there yet: who joins asks for it
     return room_summary(room);
   });
 }
@@ -178,15 +177,11 @@ RoomSummaryView leave_room(Rooms& rooms, const std::string& room_id) {
       me->mounted_agents.clear();
       tell_of_member(room, MemberUpdateAction::updated, *me, meta.current_epoch);
     }
-    const std::int64_t now = unix_seconds();
     meta.status = RoomLifecycleStatus::left;
-    meta.updated_at = now;
+    meta.updated_at = unix_seconds();
     room.save(meta);
-    room.database.run("DELETE FROM pending_joins WHERE room_id = ?", room_id);
-    room.database.run(
-        "UPDATE mention_jobs SET status = 'revoked', completed_at = ?, lease_until = NULL "
-        "WHERE status IN ('pending', 'running')",
-        now);
+    room.end_joining();
+    room.revoke_mentions();
     return room_summary(room);
   });
 }

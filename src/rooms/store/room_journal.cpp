@@ -393,6 +393,18 @@ SignedRoomEnvelope RoomJournal::author(std::uint64_t epoch, const RoomEventPaylo
   return envelope;
 }
 
+void RoomJournal::forget_unsent() { database.run("DELETE FROM pending_broadcasts"); }
+
+void RoomJournal::end_joining() { database.run("DELETE FROM pending_joins"); }
+
+void RoomJournal::revoke_mentions(const std::optional<std::string>& sender) {
+  database.run(
+      "UPDATE mention_jobs SET status = 'revoked', completed_at = ?1, lease_until = NULL "
+      "WHERE status IN ('pending', 'running') AND (?2 IS NULL OR "
+      "(json_valid(payload_json) AND json_extract(payload_json, '$.senderDeviceId') = ?2))",
+      unix_seconds(), sender);
+}
+
 std::vector<MountedAgentInfo> RoomJournal::local_agents() {
   Query rows(database, kAgents + "ORDER BY priority ASC, room_agent_id ASC");
   return all_rows<MountedAgentInfo>(rows);

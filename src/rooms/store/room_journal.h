@@ -65,6 +65,11 @@ class RoomJournal {
   SignedRoomEnvelope author(std::uint64_t epoch, const RoomEventPayload& payload,
                             std::string event_id = new_event_id());
   static std::string new_event_id();
+  void forget_unsent();  // what waits for the relay
+
+  void end_joining();
+  // Nobody waits any more for the agents that were mentioned, by that device or by all.
+  void revoke_mentions(const std::optional<std::string>& sender = {});
 
   // How much waits to be readable, in bytes: of all, and of those who aren't known as members.
   // Nothing when that has to be counted anew. What other processes have added isn't in it.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "search/files/known_types.h"
 
 namespace brask::search {
@@ -20,10 +20,8 @@ std::vector<std::string> parts_of(std::string_view text, char separator) {
 
 // Letters of any script, and digits.
 bool is_name(std::string_view text) {
-  return !text.empty() && text != "all" && std::ranges::all_of(text, [](char c) {
-    const char lower = to_lower(c);
-    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || (c & 0x80);
-  });
+  return !text.empty() && text != "all" &&
+         std::ranges::all_of(text, [](char c) { return is_letter_or_digit(c) || (c & 0x80); });
 }
 
 }  // namespace

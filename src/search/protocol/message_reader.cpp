@@ -5,6 +5,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
+#include "base/text/letters.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -19,8 +20,7 @@ constexpr std::size_t kLongestHeader = 8 * 1024;
 std::size_t read_length(std::string_view text) {
   if (const auto length = parse_number<std::size_t>(text)) return *length;
   const std::string_view digits = text.substr(text.starts_with('+') ? 1 : 0);
-  const bool is_number =
-      !digits.empty() && std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; });
+  const bool is_number = !digits.empty() && std::ranges::all_of(digits, is_digit);
   throw Failure("protocol error: invalid Content-Length header: " +
                 std::string(text.empty() ? "cannot parse integer from empty string"
                             : is_number  ? "number too large to fit in target type"

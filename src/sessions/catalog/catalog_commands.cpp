@@ -1,6 +1,7 @@
-#include "sessions/catalog/catalog_commands.h"
-
 #include <algorithm>
+#include <functional>
+#include <optional>
+#include <string>
 
 #include "base/json/only_filled.h"
 #include "base/or_say.h"
@@ -10,7 +11,11 @@
 #include "sessions/catalog/content_search.h"
 #include "sessions/catalog/families.h"
 #include "sessions/catalog/usage_report.h"
+#include "sessions/commands.h"
+#include "sessions/store/session_store.h"
 #include "sessions/store/session_title.h"
+#include "sessions/store/session_turns.h"
+#include "sessions/usage/token_usage.h"
 #include "sessions/usage/usage_statistics.h"
 
 namespace brask {

@@ -1,9 +1,15 @@
-#include "sessions/catalog/catalog_commands.h"
-
 #include <gtest/gtest.h>
+
+#include <functional>
+#include <optional>
+#include <string>
 
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "sessions/commands.h"
+#include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
+#include "sessions/usage/token_usage.h"
 
 namespace brask {
 namespace {

@@ -11,8 +11,11 @@
 #include "base/json/first_member.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/earlier_layouts.h"
+#include "settings/moved_projects.h"
 #include "settings/ssh_connection_id.h"
 #include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
@@ -83,13 +86,7 @@ std::vector<SessionScope> relatives_of(const ScopeRegistry& registry, const Sess
 // An id may hold anything, but a bucket's name is the name of a directory.
 std::string bucket_of_id(std::string_view id) {
   id = trim(id);
-  const auto is_plain = [](char c) {
-    const char lower = to_lower(c);
-    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-  };
-  if (!id.empty() && id.size() <= 64 && std::ranges::all_of(id, is_plain)) {
-    return "id-" + std::string(id);
-  }
+  if (!id.empty() && id.size() <= 64 && is_plain_word(id, "-_")) return "id-" + std::string(id);
   return "id-" + fnv1a_hex(id);
 }
 
@@ -274,15 +271,15 @@ SessionDirectories::Place SessionDirectories::place_of(const SessionScope& scope
                                    ? *scope.remote_ssh_host
                                    : connection.value_or("remote");
       const std::string identity = ssh_workspace_identity_host(host, connection);
-      places = {remote_workspace_sessions_dir(roots_, identity, workspace),
-                remote_workspace_sessions_dir(roots_, host, workspace),
-                legacy_remote_workspace_sessions_dir(roots_, identity, workspace),
-                legacy_remote_workspace_sessions_dir(roots_, host, workspace)};
+      places = {remote_project_data(roots_, identity, workspace),
+                remote_project_data(roots_, host, workspace),
+                older_remote_data(roots_, identity, workspace),
+                older_remote_data(roots_, host, workspace)};
     } else {
       follow_project(roots_, workspace, workspace);
-      places = {local_workspace_sessions_dir(roots_, workspace),
-                legacy_local_workspace_sessions_dir(roots_, workspace)};
+      places = {project_data(roots_, workspace), older_project_data(roots_, workspace)};
     }
+    for (fs::path& place : places) place /= "sessions";
     auto used = std::ranges::find_if(places, directory_exists);
     if (!remote && used == places.end()) {
       // The project may have come here, and nobody has opened it since.
@@ -293,7 +290,7 @@ SessionDirectories::Place SessionDirectories::place_of(const SessionScope& scope
     }
     if (!remote && used != places.end() && used != places.begin() &&
         shares_sessions(*used, workspace)) {
-      project_runtime_root(roots_, workspace);
+      settle_project_data(roots_, workspace);
       used = std::ranges::find_if(places, directory_exists);
     }
     return {places.front().parent_path().filename(), used == places.end() ? places.front() : *used};

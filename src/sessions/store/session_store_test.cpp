@@ -15,6 +15,7 @@
 #include "sessions/store/session_branch.h"
 #include "sessions/store/session_state.h"
 #include "sessions/store/stored_sessions.h"
+#include "settings/earlier_layouts.h"
 #include "settings/workspace_directories.h"
 #include "ssh/saved_connections.h"
 #include "workspaces/catalog/opened_workspaces.h"
@@ -561,8 +562,8 @@ TEST_F(SessionStoreTest, StaysWithTheDirectoriesOfOlderVersions) {
                             .remote_connection_id = "ssh-jo@devbox#2222",
                             .remote_ssh_host = "devbox"};
   const std::pair<SessionScope, fs::path> cases[] = {
-      {scope, legacy_local_workspace_sessions_dir(roots, files / "project")},
-      {remote, remote_workspace_sessions_dir(roots, "devbox", "/srv/app")}};
+      {scope, older_project_data(roots, files / "project") / "sessions"},
+      {remote, remote_project_data(roots, "devbox", "/srv/app") / "sessions"}};
   for (const auto& [workspace, older] : cases) {
     fs::create_directories(older);
     create(store, "Plan", workspace);
@@ -581,7 +582,7 @@ TEST_F(SessionStoreTest, FindsAChatOnAnotherMachineByItsWorkspace) {
         .metadata = Json{{"sshHost", "devbox"}, {"connectionId", "c1"}}};
     update.commit();
   }
-  const fs::path there = remote_workspace_sessions_dir(roots, "devbox", "/srv/app");
+  const fs::path there = remote_project_data(roots, "devbox", "/srv/app") / "sessions";
   atomic_write_json(there / "old/metadata.json", {{"sessionId", "old"},
                                                   {"sessionName", "Old"},
                                                   {"workspaceId", "remote_1f"},
@@ -597,8 +598,8 @@ TEST_F(SessionStoreTest, FindsAChatOnAnotherMachineByItsWorkspace) {
 
 // "a/b" and "a-b" had one directory, and an older version may still put sessions there.
 TEST_F(SessionStoreTest, LeavesAnOlderDirectoryWhenAnotherProjectComesThere) {
-  const fs::path older = legacy_local_workspace_sessions_dir(roots, files / "a/b");
-  ASSERT_EQ(older, legacy_local_workspace_sessions_dir(roots, files / "a-b"));
+  const fs::path older = older_project_data(roots, files / "a/b") / "sessions";
+  ASSERT_EQ(older, older_project_data(roots, files / "a-b") / "sessions");
   fs::create_directories(older);
   const SessionScope mine{.workspace_path = files / "a/b"};
   const std::string id = create(store, "Mine", mine).session_id;

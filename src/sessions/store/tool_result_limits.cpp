@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/text/first_bytes.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -17,20 +18,11 @@ constexpr std::size_t kLeastShare = 512;
 constexpr std::string_view kCut = "\n... Output truncated for session preview";
 constexpr std::string_view kOmitted = "Output omitted from session preview";
 
-bool inside_character(std::string_view text, std::size_t at) {
-  return at < text.size() && (text[at] & 0xC0) == 0x80;
-}
-
 std::string elide_middle(std::string_view text, std::size_t limit) {
   if (text.size() <= limit) return std::string(text);
   constexpr std::string_view kMark = "\n… [truncated on disk] …\n";
   const std::size_t keep = limit < kMark.size() ? 0 : (limit - kMark.size()) / 2;
-  std::size_t head = keep;
-  while (inside_character(text, head)) --head;
-  std::size_t tail = text.size() - keep;
-  while (inside_character(text, tail)) ++tail;
-  std::string elided(text.substr(0, head));
-  return elided.append(kMark).append(text.substr(tail));
+  return std::string(first_bytes(text, keep)).append(kMark).append(last_bytes(text, keep));
 }
 
 void elide_middle(std::optional<std::string>& text, std::size_t limit) {

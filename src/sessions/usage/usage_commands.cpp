@@ -1,5 +1,6 @@
-#include "sessions/usage/usage_commands.h"
-
+#include "models/catalog/model_catalog.h"
+#include "sessions/commands.h"
+#include "sessions/usage/token_usage.h"
 #include "sessions/usage/usage_statistics.h"
 
 namespace brask {

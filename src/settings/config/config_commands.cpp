@@ -1,6 +1,6 @@
-#include "settings/config/config_commands.h"
-
 #include "base/text/trim.h"
+#include "settings/commands.h"
+#include "settings/config/config_store.h"
 #include "settings/config/key_path.h"
 
 namespace brask {

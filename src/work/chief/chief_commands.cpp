@@ -1,7 +1,6 @@
-#include "work/chief/chief_commands.h"
-
 #include "base/log/attempt.h"
 #include "base/text/filled.h"
+#include "work/chief/chief_desk.h"
 #include "work/chief/chief_requests.h"
 #include "work/chief/coordinator/alerts.h"
 #include "work/chief/ledger/approval_ledger.h"
@@ -9,6 +8,7 @@
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/ledger/timeline_ledger.h"
 #include "work/chief/runs/assistants.h"
+#include "work/commands.h"
 
 namespace brask {
 

@@ -14,8 +14,8 @@
 #include "chat/queues/scripted_conversation.h"
 #include "chat/queues/stepped_conversation.h"
 #include "models/engine_settings.h"
+#include "work/commands.h"
 #include "work/jobs/job_calls.h"
-#include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
 #include "workspaces/catalog/workspace_store.h"
 

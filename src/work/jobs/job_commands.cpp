@@ -1,5 +1,3 @@
-#include "work/jobs/job_commands.h"
-
 #include <algorithm>
 
 #include "base/containers/once_each.h"
@@ -7,6 +5,8 @@
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "work/commands.h"
+#include "work/jobs/background_jobs.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {

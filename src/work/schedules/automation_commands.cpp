@@ -1,10 +1,10 @@
-#include "work/schedules/automation_commands.h"
-
 #include <algorithm>
 
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
+#include "work/commands.h"
 #include "work/schedules/automation_requests.h"
+#include "work/schedules/automations.h"
 
 namespace brask {
 

@@ -7,9 +7,9 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
-#include "work/schedules/automation_commands.h"
+#include "work/commands.h"
 #include "work/schedules/check_automation.h"
-#include "work/schedules/cron_commands.h"
+#include "work/schedules/cron_jobs.h"
 #include "work/schedules/event_matching.h"
 
 namespace brask {

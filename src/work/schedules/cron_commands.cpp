@@ -1,4 +1,5 @@
-#include "work/schedules/cron_commands.h"
+#include "work/commands.h"
+#include "work/schedules/cron_jobs.h"
 
 namespace brask {
 

@@ -1,6 +1,8 @@
-#include "work/workers/worker_commands.h"
+#include <functional>
 
 #include "base/text/trim.h"
+#include "work/commands.h"
+#include "work/workers/workers.h"
 
 namespace brask {
 

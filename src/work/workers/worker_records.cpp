@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/json/record_code.h"
+#include "base/text/first_bytes.h"
 #include "base/text/shortened.h"
 
 namespace brask {
@@ -76,9 +77,7 @@ void WorkerTranscript::add(std::string_view more) {
   constexpr std::size_t kLongest = 128 * 1024;
   text += more;
   if (text.size() <= kLongest) return;
-  std::size_t cut = text.size() - kLongest;
-  while (cut < text.size() && (text[cut] & 0xC0) == 0x80) ++cut;
-  text.erase(0, cut);
+  text.erase(0, text.size() - last_bytes(text, kLongest).size());
   is_cut = true;
 }
 

@@ -1,29 +1,63 @@
 #include "workspaces/catalog/opened_workspaces.h"
 
 #include <algorithm>
+#include <chrono>
+#include <filesystem>
 #include <utility>
 
 #include "base/async/task.h"
 #include "base/files/alike_name.h"
 #include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
+#include "base/git/run_git.h"
+#include "base/git/worktree_list.h"
 #include "base/json/first_member.h"
+#include "base/json/json.h"
+#include "base/json/only_filled.h"
 #include "base/json/text_of.h"
 #include "base/json/texts_in.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "settings/moved_projects.h"
 #include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/assistant_identity.h"
 #include "workspaces/catalog/assistant_names.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/catalog/availability.h"
-#include "workspaces/catalog/worktree_facts.h"
 
 namespace brask {
 
 namespace {
 
 using std::filesystem::path;
+
+// What git says of a working tree: {"path", "branch", "mainRepoPath", "isMain"}, without a branch
+// when none is checked out. Null for a directory that is no whole working tree, or when git can't
+// tell. `root` has no links in it.
+Json look_at_worktree(const path& root) {
+  std::error_code error;
+  if (!std::filesystem::exists(root / ".git", error)) return {};
+  try {
+    const Output output =
+        run_git(root, kListWorktrees, {.shell_path = false, .time = std::chrono::seconds(5)});
+    if (!output.status.success()) return {};
+    const auto all = read_worktree_list(root, output.text);
+    // Git remembers where they were made, from where links may lead by now.
+    const auto own = std::ranges::find_if(all, [&](const GitWorktreeInfo& it) {
+      return it.path == root || canonical_text(it.path) == root;
+    });
+    if (own == all.end()) return {};
+    return only_filled({{"path", root.native()},
+                        {"branch", own->branch},
+                        {"mainRepoPath", canonical_text(all.front().path)},
+                        {"isMain", own->is_main}});
+  } catch (const std::exception& failure) {
+    log_warning("workspaces",
+                "Can't look at the working tree " + root.string() + ": " + failure.what());
+    return {};
+  }
+}
 
 // What kind of project it is, by the first of these files in its root.
 std::string detect_workspace_type(const path& root) {

@@ -10,7 +10,7 @@
 #include "base/git/moved_trees.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
-#include "settings/workspace_directories.h"
+#include "settings/moved_projects.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {

@@ -11,6 +11,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/process/run.h"
 #include "settings/chats_in_git.h"
+#include "settings/moved_projects.h"
 #include "settings/workspace_directories.h"
 #include "workspaces/catalog/opened_workspaces.h"
 #include "workspaces/catalog/runtime_layout.h"

@@ -14,8 +14,9 @@
 #include "base/text/in_quotes.h"
 #include "base/text/or_os_error.h"
 #include "base/text/utf8.h"
+#include "settings/earlier_layouts.h"
+#include "settings/moved_projects.h"
 #include "settings/ssh_connection_id.h"
-#include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -41,7 +42,7 @@ std::optional<RuntimeLayoutState> layout_of(const StorageRoots& roots,
                                             const WorkspaceInfoDto& workspace) {
   if (!workspace.has_remote_identity()) {
     return RuntimeLayoutState{
-        .runtime_root = to_utf8(project_runtime_root(roots, workspace.root_path).native()),
+        .runtime_root = to_utf8(settle_project_data(roots, workspace.root_path).native()),
         .target_descriptor = workspace.root_path};
   }
   const Json metadata = workspace.metadata.value_or(Json());
@@ -50,10 +51,9 @@ std::optional<RuntimeLayoutState> layout_of(const StorageRoots& roots,
   const auto connection = trimmed_text(metadata["connectionId"]);
   const std::string host = ssh_workspace_identity_host(*ssh_host, connection);
   const std::string path = normalize_remote_workspace_path(workspace.root_path);
-  return RuntimeLayoutState{
-      .runtime_root = to_utf8(remote_workspace_runtime_root(roots, host, path).native()),
-      .target_kind = "remote_workspace_mirror",
-      .target_descriptor = host + ":" + path};
+  return RuntimeLayoutState{.runtime_root = to_utf8(settle_remote_data(roots, host, path).native()),
+                            .target_kind = "remote_workspace_mirror",
+                            .target_descriptor = host + ":" + path};
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 #include "base/rpc/answer_of.h"
+#include "settings/earlier_layouts.h"
 #include "settings/workspace_directories.h"
 #include "workspaces/catalog/assistants.h"
 
@@ -286,7 +287,7 @@ TEST_F(WorkspaceCommandsTest, KnowsTheProjectOfALinkedWorktree) {
 
 TEST_F(WorkspaceCommandsTest, PreparesWhereTheDataOfAnOpenedWorkspaceGo) {
   open("w");
-  const path root = project_runtime_root(daemon_.store.roots(), place("w"));
+  const path root = settle_project_data(daemon_.store.roots(), place("w"));
   const auto state = read_json_file<Json>(root / "config/runtime_layout_state.json");
   ASSERT_TRUE(state);
   EXPECT_EQ((*state)["target_descriptor"], place("w"));
@@ -303,7 +304,7 @@ TEST_F(WorkspaceCommandsTest, PreparesWhereTheDataOfAnOpenedWorkspaceGo) {
     update.commit();
   }
   daemon_.call("open_workspace", {{"workspaceId", "r"}});
-  const path there = remote_workspace_runtime_root(daemon_.store.roots(), "Box#22", "/srv/app");
+  const path there = settle_remote_data(daemon_.store.roots(), "Box#22", "/srv/app");
   EXPECT_EQ((*read_json_file<Json>(there / "config/runtime_layout_state.json"))["target_kind"],
             "remote_workspace_mirror");
 }

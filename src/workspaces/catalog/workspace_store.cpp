@@ -15,7 +15,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
-#include "settings/workspace_directories.h"
+#include "settings/moved_projects.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/availability.h"
 

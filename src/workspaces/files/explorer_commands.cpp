@@ -1,5 +1,3 @@
-#include "workspaces/files/explorer_commands.h"
-
 #include <chrono>
 #include <system_error>
 #include <utility>
@@ -17,9 +15,12 @@
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
+#include "workspaces/catalog/workspace_store.h"
+#include "workspaces/commands.h"
 #include "workspaces/files/archive.h"
 #include "workspaces/files/compile_latex.h"
 #include "workspaces/files/file_commands.h"
+#include "workspaces/files/file_routing.h"
 #include "workspaces/files/list_directory.h"
 #include "workspaces/files/save_file.h"
 #include "workspaces/files/workspace_statistics.h"

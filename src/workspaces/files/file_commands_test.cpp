@@ -24,9 +24,11 @@
 #include "workspaces/catalog/opened_workspaces.h"
 #include "workspaces/catalog/renamed_projects.h"
 #include "workspaces/catalog/runtime_layout.h"
+#include "workspaces/catalog/workspace_ext_state.h"
+#include "workspaces/catalog/workspace_store.h"
+#include "workspaces/commands.h"
 #include "workspaces/files/attachments.h"
-#include "workspaces/files/explorer_commands.h"
-#include "workspaces/files/html_preview.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 namespace {

@@ -1,5 +1,3 @@
-#include "workspaces/files/html_preview.h"
-
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -32,6 +30,10 @@
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "workspaces/catalog/project.h"
+#include "workspaces/catalog/workspace_ext_state.h"
+#include "workspaces/catalog/workspace_store.h"
+#include "workspaces/commands.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 

@@ -1,24 +1,51 @@
-#include "workspaces/look/arrangement_commands.h"
-
 #include <algorithm>
+#include <filesystem>
+#include <string_view>
 
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
+#include "base/files/replace_file.h"
 #include "base/json/as_list.h"
 #include "base/json/path_text.h"
 #include "base/json/required_text.h"
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/or_os_error.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "workspaces/catalog/assistant_identity.h"
 #include "workspaces/catalog/availability.h"
-#include "workspaces/look/persona_files.h"
+#include "workspaces/catalog/workspace_ext_state.h"
+#include "workspaces/catalog/workspace_store.h"
+#include "workspaces/commands.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
 namespace {
+
+// The files that say who an assistant is, in the root of its workspace.
+constexpr std::pair<const char*, std::string_view> kTemplates[] = {
+    {"SOUL.md", "# SOUL\n\nYou are Brask, a helpful, concise, and reliable personal assistant.\n"},
+    {"IDENTITY.md", "# IDENTITY\n\n- Name: Brask Assistant\n- Role: Personal Assistant\n"},
+};
+
+// Gives them their first content again, and deletes what he has learnt. Throws Failure.
+void reset_persona_templates(const std::filesystem::path& root) {
+  std::error_code ignored;
+  if (!std::filesystem::is_directory(root, ignored)) {
+    throw Failure(fill_in("Workspace directory does not exist: '{}'", root.string()));
+  }
+  for (const auto& [name, text] : kTemplates) {
+    or_os_error(std::string("Failed to reset ") + name, [&] { replace_file(root / name, text); });
+  }
+  for (const char* name : {"USER.md", "MEMORY.md"}) {
+    if (!std::filesystem::is_directory(root / name, ignored)) {
+      std::filesystem::remove(root / name, ignored);
+    }
+  }
+}
 
 std::string workspace_id_of(const Call& call) {
   return required_text(call.params(), {"workspaceId", "workspace_id"});

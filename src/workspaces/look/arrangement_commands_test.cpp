@@ -1,7 +1,6 @@
-#include "workspaces/look/arrangement_commands.h"
-
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "base/files/read_file.h"
@@ -9,7 +8,10 @@
 #include "base/rpc/answer_of.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/catalog/opened_workspaces.h"
-#include "workspaces/look/workspace_icons.h"
+#include "workspaces/catalog/workspace_ext_state.h"
+#include "workspaces/catalog/workspace_store.h"
+#include "workspaces/commands.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 namespace {

@@ -1,8 +1,7 @@
-#include "workspaces/look/workspace_icons.h"
-
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <filesystem>
 #include <limits>
 #include <optional>
 #include <string>
@@ -14,6 +13,7 @@
 #include "base/json/required_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/sanitize_identifier.h"
+#include "workspaces/commands.h"
 
 namespace brask {
 

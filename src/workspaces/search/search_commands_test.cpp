@@ -7,9 +7,12 @@
 #include "base/process/process_group.h"
 #include "base/rpc/answer_of.h"
 #include "search/server/state_file.h"
+#include "settings/config/config_store.h"
 #include "workspaces/catalog/workspace_commands.h"
+#include "workspaces/commands.h"
+#include "workspaces/files/file_routing.h"
 #include "workspaces/search/file_search_commands.h"
-#include "workspaces/search/index_commands.h"
+#include "workspaces/search/workspace_index.h"
 
 namespace brask {
 namespace {

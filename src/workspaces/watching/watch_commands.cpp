@@ -1,7 +1,8 @@
-#include "workspaces/watching/watch_commands.h"
-
 #include "base/json/as_list.h"
 #include "base/json/path_text.h"
+#include "workspaces/commands.h"
+#include "workspaces/files/file_routing.h"
+#include "workspaces/watching/file_watch.h"
 
 namespace brask {
 

@@ -1,5 +1,3 @@
-#include "workspaces/watching/watch_commands.h"
-
 #include <sys/mount.h>
 #include <unistd.h>
 
@@ -7,6 +5,9 @@
 #include "base/files/replace_file.h"
 #include "base/git/test_repository.h"
 #include "base/rpc/answer_of.h"
+#include "workspaces/commands.h"
+#include "workspaces/files/file_routing.h"
+#include "workspaces/watching/file_watch.h"
 
 namespace brask {
 namespace {

@@ -7,10 +7,11 @@
 #include <cerrno>
 #include <map>
 #include <optional>
+#include <string>
+#include <string_view>
 #include <system_error>
 
 #include "base/async/descriptor.h"
-#include "base/files/archives/code_page_437.h"
 #include "base/files/archives/libarchive.h"
 #include "base/text/charset.h"
 #include "base/text/fill_in.h"
@@ -24,6 +25,26 @@ namespace {
 
 namespace fs = std::filesystem;
 using Kind = UnpackError::Kind;
+
+// What ZIP archives name their files in, unless they say that it is UTF-8.
+std::string from_code_page_437(std::string_view text) {
+  // From 128 on. All before are those of ASCII.
+  constexpr std::u32string_view kLetters =
+      U"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒ"
+      U"áíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
+      U"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀"
+      U"αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00A0";
+  std::string result;
+  for (const char byte : text) {
+    const auto code = static_cast<unsigned char>(byte);
+    if (code < 128) {
+      result += byte;
+    } else {
+      append_utf8(result, kLetters[code - 128]);
+    }
+  }
+  return result;
+}
 
 [[noreturn]] void fail_outside(const char* name) {
   throw UnpackError(Kind::outside, "Archive contains unsafe path entry: " + std::string(name));

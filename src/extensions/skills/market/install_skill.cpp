@@ -11,6 +11,7 @@
 #include "base/net/http_client.h"
 #include "base/process/run.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -78,9 +79,7 @@ std::string folder_name(const fs::path& source) {
   std::string name = source.filename();
   if (!is_utf8(name)) name = "skill";
   for (char& c : name) {
-    const bool stays = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-                       c == '-' || c == '.' || c == '_';
-    if (!stays) c = '-';
+    if (!is_letter_or_digit(c) && c != '.' && c != '_') c = '-';
   }
   const std::size_t begin = name.find_first_not_of("-.");
   if (begin == name.npos) return "skill";

@@ -1,10 +1,13 @@
-#include "extensions/skills/market/market_commands.h"
-
 #include <algorithm>
 
+#include "base/process/managed_runtimes.h"
 #include "base/text/ascii.h"
+#include "extensions/commands.h"
+#include "extensions/project_roots.h"
 #include "extensions/skills/market/install_skill.h"
 #include "extensions/skills/market/skill_market.h"
+#include "extensions/user_places.h"
+#include "settings/config/config_store.h"
 #include "settings/config/global_config.h"
 
 namespace brask {

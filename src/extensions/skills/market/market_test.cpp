@@ -7,14 +7,18 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/net/test_server.h"
+#include "base/process/managed_runtimes.h"
 #include "base/rpc/answer_of.h"
+#include "extensions/commands.h"
 #include "extensions/extensions_test.h"
+#include "extensions/project_roots.h"
 #include "extensions/skills/market/install_skill.h"
 #include "extensions/skills/market/market_client.h"
-#include "extensions/skills/market/market_commands.h"
 #include "extensions/skills/market/skill_market.h"
 #include "extensions/skills/market/skill_package.h"
 #include "extensions/skills/skill_folder.h"
+#include "extensions/user_places.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 namespace {

@@ -6,6 +6,7 @@
 
 #include "base/json/elements.h"
 #include "base/sqlite/columns.h"
+#include "base/text/first_bytes.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
@@ -214,13 +215,8 @@ auto latest_first(const auto& key) {
 
 std::string text_preview(const std::string& text, std::size_t most) {
   if (text.size() <= most) return text;
-  const auto is_inside = [&](std::size_t at) {
-    return at < text.size() && (static_cast<unsigned char>(text[at]) & 0xC0) == 0x80;
-  };
-  std::size_t head = (2 * most - 10) / 3, tail = text.size() - (most - 5) / 3;
-  while (head > 0 && is_inside(head)) --head;
-  while (is_inside(tail)) ++tail;
-  return text.substr(0, head) + " … " + text.substr(tail);
+  return std::string(first_bytes(text, (2 * most - 10) / 3)) + " … " +
+         std::string(last_bytes(text, (most - 5) / 3));
 }
 
 ChiefOverview read_overview(Database& database, const std::optional<std::string>& mission_id) {

@@ -75,11 +75,9 @@ std::set<std::string> subjects_of(std::string_view text) {
   return found;
 }
 
-// Short words say little in any language that has letters.
+// Shorter words are mostly such as "the", in any language that has letters.
 bool is_telling(std::string_view subject) {
-  constexpr std::size_t kShortest = 4;
-  const std::u32string characters = characters_of(subject);
-  return characters.size() >= kShortest || characters[0] >= 0x2E80;
+  return count_characters(subject) >= 4 || is_cjk(characters_of(subject)[0]);
 }
 
 }  // namespace
@@ -87,12 +85,11 @@ bool is_telling(std::string_view subject) {
 const AssistantSessionSummary* select_reusable_assistant_session(
     const std::vector<AssistantSessionSummary>& sessions, const std::string& title,
     const std::string& summary) {
-  constexpr std::uint64_t kMostTurns = 120;
-  constexpr std::size_t kContained = 20, kShared = 10, kShortTitle = 4;
+  constexpr std::uint64_t kMostTurns = 120;  // the model has long forgotten how a longer chat began
   const std::string query = folded(title + " " + summary);
   const auto wanted = subjects_of(query);
   const AssistantSessionSummary* best = nullptr;
-  std::size_t best_score = 0;
+  std::pair<std::size_t, std::uint64_t> best_rank;  // then the one in which something was said last
   for (const AssistantSessionSummary& session : sessions) {
     const std::string name = folded(trim(session.title));
     if (equal_ignoring_case(session.status, "archived") || session.turn_count > kMostTurns ||
@@ -103,20 +100,19 @@ const AssistantSessionSummary* select_reusable_assistant_session(
     std::vector<std::string> shared;
     std::ranges::set_intersection(wanted, subjects, std::back_inserter(shared));
     if (shared.empty()) continue;
+    // A shorter title such as "API" may be a part of any word.
     std::string letters = one_line(name);
     std::erase(letters, ' ');
-    const bool contained =
-        count_characters(letters) >= kShortTitle && query.find(name) != query.npos;
+    const bool contained = count_characters(letters) >= 4 && query.find(name) != query.npos;
     // One word may be a common one, which no list has for all languages.
     const auto both = std::ranges::count_if(shared, is_telling);
     const bool has_most = both >= 2 && 2 * both > std::ranges::count_if(subjects, is_telling);
     if (!contained && !has_most) continue;
-    const std::size_t score = (contained ? kContained : 0) + kShared * shared.size();
-    if (!best || score > best_score ||
-        (score == best_score && session.last_active_at > best->last_active_at)) {
-      best = &session;
-      best_score = score;
-    }
+    // The whole title counts as much as two words more.
+    const std::pair rank(shared.size() + (contained ? 2 : 0), session.last_active_at);
+    if (rank <= best_rank) continue;
+    best = &session;
+    best_rank = rank;
   }
   return best;
 }

@@ -6,12 +6,17 @@
 
 namespace brask {
 
+struct Activity;
 class AgentCommands;
+class ConfigStore;
 class Errands;
 class FindConversation;
 class LiveSessions;
+class ModelPools;
 class SessionStore;
 class SessionTurns;
+class TurnQueue;
+class WorkspaceStore;
 
 // What was said before is stopped as well, also when it has hardly arrived. Behind a prompt that
 // takes long to arrive the stop goes on: that one has been noted by then.
@@ -41,5 +46,22 @@ void add_permission_mode_commands(Router& router, LiveSessions& sessions,
 // date. The references have to outlive the router.
 void add_session_view_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
                                SessionStore& store, SessionTurns& turns);
+
+// Prompts that wait behind a running turn.
+void add_queue_commands(Router& router, TurnQueue& turns, SessionStore& sessions);
+
+// Which model, or pool of models, a session works with.
+void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& settings,
+                               LiveSessions& sessions);
+
+// Checking and running tools outside of any conversation.
+void add_direct_tool_commands(Router& router, const WorkspaceStore& workspaces, Activity& activity);
+
+// "/init": lets the agent of a session write the AGENTS.md of its repository.
+void add_init_commands(Router& router, LiveSessions& sessions, SessionStore& store,
+                       SessionTurns& turns, const ConfigStore& config);
+
+// The agents that take part in a code review, as the application presents them.
+void add_review_team_commands(Router& router);
 
 }  // namespace brask

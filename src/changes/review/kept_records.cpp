@@ -13,6 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* kKeptSteps = "steps.json";
 constexpr const char* kEdits = "edits.json";
 
 // Whether a recorded path is that of one of the files.

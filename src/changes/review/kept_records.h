@@ -11,9 +11,6 @@
 
 namespace brask {
 
-// The file that has its TurnSteps there.
-inline constexpr const char* kKeptSteps = "steps.json";
-
 // Keeps it in the directory of an undo. Throws Failure or std::system_error.
 void keep_records(const OpenReview& review, const std::string& session_id,
                   const std::set<std::filesystem::path>& files,

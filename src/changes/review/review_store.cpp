@@ -20,7 +20,6 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
-#include "changes/review/kept_records.h"
 #include "changes/review/turn_steps.h"
 #include "sessions/store/turn_files.h"
 #include "settings/workspace_keys.h"
@@ -243,31 +242,21 @@ void ReviewStore::forget(const std::string& session_id) {
 
 void ReviewStore::forget_unreachable() {
   attempt("changes", "Steps of deleted chats stay", [&] {
-    std::map<fs::path, std::vector<fs::path>> retired;  // by their records
-    for (const fs::path& it : all_records()) retired[it] = TurnSteps::retired(it);
-    const auto has_none = [](const auto& it) { return it.second.empty(); };
-    if (std::ranges::all_of(retired, has_none)) return;
+    const std::vector<fs::path> all = all_records();
+    const auto has_none = [](const fs::path& it) { return TurnSteps::retired(it).empty(); };
+    if (std::ranges::all_of(all, has_none)) return;
     // Sessions may have steps in the records of several workspaces.
     std::uint64_t earliest = checkpoints_ ? checkpoints_->earliest() : now_ms();
-    const auto look_at = [&](const TurnSteps& session) {
-      for (const TurnStep& it : session.steps) earliest = std::min(earliest, it.begun_at_ms);
-    };
-    for (const fs::path& it : undos_.records()) {  // these may come back
-      if (it.filename() != kKeptSteps) continue;
-      attempt("changes", "", [&] { look_at(read_json_file<TurnSteps>(it).value_or(TurnSteps())); });
-    }
-    for (const auto& [records, files] : retired) {
-      const OpenReview review = open({.directory_name = records.filename()});
-      std::ranges::for_each(TurnSteps::read_of_chats(records), look_at);
-      for (const auto& [id, session] : review.index().sessions) {
-        for (const OperationRecord& it : session.operations) {
-          earliest = std::min(earliest, it.time_ms());
-        }
+    for (const fs::path& records : all) {
+      const Hold held = hold({{.directory_name = records.filename()}});
+      for (const TurnSteps& session : TurnSteps::read_of_chats(records)) {
+        for (const TurnStep& it : session.steps) earliest = std::min(earliest, it.begun_at_ms);
       }
     }
-    for (const auto& [records, files] : retired) {
+    for (const fs::path& records : all) {
       const Hold held = hold({{.directory_name = records.filename()}});
-      for (const fs::path& it : files) TurnSteps::forget_retired(it, earliest);
+      for (const fs::path& it : TurnSteps::retired(records))
+        TurnSteps::forget_retired(it, earliest);
     }
   });
 }

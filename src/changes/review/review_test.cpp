@@ -747,7 +747,6 @@ TEST_F(ReviewTest, KnowsWhatADeletedChatHasDoneWhileAnotherCanGoBackThatFar) {
   };
   const CheckpointStore checkpoints(daemon.workspaces.roots());
   ReviewStore reviews(daemon.sessions, nullptr, &checkpoints);
-  const fs::path undo = reviews.undos().directory_of("younger", "undo-1");
   const fs::path index = checkpoints.index_path("younger");
   steps_at("younger", kThen + kHour).save(records);
   const struct {
@@ -756,8 +755,6 @@ TEST_F(ReviewTest, KnowsWhatADeletedChatHasDoneWhileAnotherCanGoBackThatFar) {
   } cases[] = {
       {"a step", [&] { steps_at("older", kThen - kHour).save(records); },
        [&] { fs::remove(TurnSteps::path(records, "older")); }},
-      {"an undo", [&] { write_json_file(undo / "steps.json", steps_at("younger", kThen - kHour)); },
-       [&] { fs::remove_all(undo); }},
       {"a checkpoint",
        [&] {
          TurnCheckpointRecord first{.session_id = "younger"};

@@ -8,7 +8,6 @@
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
-#include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/portable_path.h"
@@ -29,22 +28,6 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
   for (const CheckpointOmission& it : now.omissions) only.erase(it.path);
   CheckpointFiles files;
   const FilePaths kept = files_among(now, only);
-  if (then.committed() && now.committed()) {
-    // What is the same to git is so, whatever line ends and filters make of it.
-    const std::string committed =
-        git_bytes(workspace, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
-                              *then.committed(), *now.committed(), "--"});
-    const auto names = split_records(committed);
-    std::set<std::string_view> changed(names.begin(), names.end());
-    for (const CheckpointSnapshot* it : {&then, &now}) {
-      for (const CheckpointFileRecord& file : it->files) changed.insert(file.path);
-    }
-    for (const CheckpointOmission& it : then.omissions) changed.insert(it.path);
-    if (now.seen) changed.insert(now.seen->marked.begin(), now.seen->marked.end());
-    std::ranges::copy_if(kept, std::inserter(files.settled, files.settled.end()),
-                         [&](const std::string& path) { return !changed.contains(path); });
-    for (const std::string& path : files.settled) only.erase(path);
-  }
   if (only.empty()) return files;
   const auto scratch = std::make_shared<const TemporaryDirectory>();
   const FilesOfThen known = files_of_then(then, only, scratch->path());

@@ -379,6 +379,7 @@ class Timeline {
   // Whose a change is that nobody has on record.
   void judge(PastChange& change, const Seen& from, const Seen& to) const {
     const std::string& path = change.after.path;
+    if (!change.after.exists() && work_.renamed.contains(path)) return;  // by the user
     // A tool may begin or end right at a checkpoint.
     const std::uint64_t end = to.at - std::min(to.at, kClockTick + 1);
     RetiredWork::Span when{from.at + 1, end};

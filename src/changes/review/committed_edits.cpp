@@ -71,7 +71,9 @@ class Tree {
     std::set<fs::path> files;
     for (const RawChange& it : raw_changes(output)) {
       // One that git is to forget isn't committed as it is.
-      if (it.mode != it.kNone || !is_there(top_ / it.path)) files.insert(top_ / it.path);
+      if (it.mode != it.kNone || !is_there_itself(top_, std::string(it.path))) {
+        files.insert(top_ / it.path);
+      }
     }
     return files;
   }

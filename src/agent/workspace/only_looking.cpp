@@ -38,13 +38,8 @@ using std::filesystem::path;
 // What may be read. Keys stay keys.
 class OpenPlaces {
  public:
-  // The system's own, and what is added.
-  OpenPlaces() {
-    for (const char* place : {"/usr", "/bin", "/sbin", "/lib", "/lib32", "/lib64", "/libx32",
-                              "/etc", "/opt", "/snap", "/nix", "/gnu", "/run/current-system"}) {
-      add(place);
-    }
-  }
+  // What is added, and nothing else.
+  OpenPlaces() = default;
   // All but what the user hides at home outside of the workspace, and what is added of that.
   explicit OpenPlaces(const path& workspace)
       : hidden_(std::in_place, nullptr, SecretPlaces::Keys::users_too, workspace) {
@@ -94,6 +89,19 @@ class OpenPlaces {
   }
 
   const Cage::Places& of_workspace() const { return of_workspace_; }
+  const std::set<path>& places() const { return open_; }
+
+  // The places that are shown whole, from this one on.
+  void list(const path& place, Cage::Places& all) const {
+    const Cage::Shown it = shown(place);
+    if (it == Cage::Shown::all) all.push_back(place);
+    if (it != Cage::Shown::some) return;
+    std::error_code error;
+    for (std::filesystem::directory_iterator at(place, error), end; !error && at != end;
+         at.increment(error)) {
+      if (!at->is_symlink(error)) list(at->path(), all);
+    }
+  }
 
   Cage::Shown shown(const path& real) const {
     if (!is_shown(real)) return above_.contains(real) ? Cage::Shown::some : Cage::Shown::none;
@@ -122,6 +130,7 @@ class OpenPlaces {
 // The user's own settings for git, whichever files have them, as the text of one. What they name to
 // be read is added to the places.
 std::string settings_for_git(const path& directory, OpenPlaces& open) {
+  for (const char* file : {".config/git/ignore", ".config/git/attributes"}) open.add_at_home(file);
   // Git needs them for each command. What changes in a file that they include counts a little
   // later.
   using Stamp = std::pair<std::optional<JsonFileStamp>, std::int64_t>;
@@ -167,21 +176,30 @@ std::string settings_for_git(const path& directory, OpenPlaces& open) {
   return text;
 }
 
-void put_into_cage(Command& command, OpenPlaces& open, bool runs_git, bool tells_of_processes,
-                   const Cage::Places& reading, const Cage::Places& changing) {
-  std::string git;
-  if (runs_git) {
-    for (const char* file : {".config/git/ignore", ".config/git/attributes"})
-      open.add_at_home(file);
-    git = settings_for_git(command.directory, open);
-  }
-  const auto cage = std::make_shared<Cage>([&](const path& place) { return open.shown(place); },
-                                           tells_of_processes, reading, changing);
+void put_into(std::shared_ptr<const Cage> cage, Command& command, const std::string& git) {
   const std::string settings = cage->scratch() / "gitconfig";
   std::ofstream(settings) << git;
   command.environment["GIT_CONFIG_GLOBAL"] = settings;
   command.environment["TMPDIR"] = cage->scratch();
-  command.cage = cage;
+  command.cage = std::move(cage);
+}
+
+// Where the system has its programs, and the user his own.
+Cage::Places places_of_programs(const std::string& search_path) {
+  // Git runs all the time, and they stay where they are.
+  static auto& known = *new ReadOnce<Cage::Places, std::int64_t>(10);
+  return known.get(search_path, unix_seconds() / 10, [&] {
+    OpenPlaces open;
+    for (const char* place : {"/usr", "/bin", "/sbin", "/lib", "/lib32", "/lib64", "/libx32",
+                              "/etc", "/opt", "/snap", "/nix", "/gnu", "/run/current-system"}) {
+      open.add(place);
+    }
+    open.add_programs(search_path);
+    Cage::Places all;
+    for (const path& place : open.places()) open.list(place, all);
+    std::ranges::sort(all);
+    return all;
+  });
 }
 
 }  // namespace
@@ -192,8 +210,12 @@ void only_let_look(Command& command, const path& workspace) {
   const std::string line = command.program + " " + joined(command.arguments, " ");
   OpenPlaces open(workspace);
   open.add_programs(command.environment["PATH"]);
-  put_into_cage(command, open, RE2::PartialMatch(line, kGit),
-                RE2::PartialMatch(line, kTellOfProcesses), open.of_workspace(), {});
+  const std::string git =
+      RE2::PartialMatch(line, kGit) ? settings_for_git(command.directory, open) : "";
+  put_into(
+      std::make_shared<const Cage>([&](const path& place) { return open.shown(place); },
+                                   RE2::PartialMatch(line, kTellOfProcesses), open.of_workspace()),
+      command, git);
   // Git LFS writes down what it compares.
   add_settings(command.environment, {{"lfs.storage", command.cage->scratch() / "lfs"}});
 }
@@ -201,12 +223,19 @@ void only_let_look(Command& command, const path& workspace) {
 void only_let_work(Command& git, const std::vector<path>& reading,
                    const std::vector<path>& changing) {
   git.environment = without_keys(std::move(git.environment));
+  const Cage::Places programs = places_of_programs(git.environment["PATH"]);
   OpenPlaces open;
   for (const auto* places : {&reading, &changing}) {
     for (const path& place : *places) open.add(place);
   }
-  open.add_programs(git.environment["PATH"]);
-  put_into_cage(git, open, true, false, reading, changing);
+  const std::string settings = settings_for_git(git.directory, open);
+  Cage::Places all = programs;
+  all.insert(all.end(), open.places().begin(), open.places().end());
+  const auto shows = [&](const path& place) {
+    if (place == "/") return Cage::Shown::none;  // all that is shown is in the list
+    return std::ranges::binary_search(programs, place) ? Cage::Shown::all : open.shown(place);
+  };
+  put_into(std::make_shared<const Cage>(shows, false, all, changing), git, settings);
 }
 
 bool tells_of_refusal(std::string_view output, const Environment& environment) {

@@ -555,15 +555,6 @@ class Planner {
         std::ranges::none_of(changes_, [](const auto& it) { return !it.second.content; })) {
       return;
     }
-    // Nor do the files go that have moved behind a link.
-    for (const FilePast& past : pasts_) {
-      const std::string& path = past.changes.front().before.path;
-      if (is_reachable(path)) continue;
-      std::error_code error;
-      const fs::path moved = fs::canonical(work_.workspace / path, error);
-      const std::string target = moved.lexically_relative(work_.workspace);
-      if (!error && goes(target)) leave(target, kLinked);
-    }
     FilePaths links;
     const CheckpointSnapshot& now = work_.moments.back();
     for (const CheckpointOmission& it : now.omissions) links.insert(it.path);

@@ -33,10 +33,10 @@ using StagedBefore = std::map<std::string, std::string, std::less<>>;
 std::vector<std::string> stage_again(const std::filesystem::path& top,
                                      std::vector<std::string> paths, const StagedBefore& before);
 
-// Puts files in conflict, which git lists as "{mode} {id} {stage}\t{path}", up to three for each.
-// Gives their paths. Throws Failure.
-std::set<std::string_view> stage_conflicts(const std::filesystem::path& top,
-                                           const std::vector<std::string_view>& entries);
+// Stages files as git has listed them: "{mode} {id} {stage}\t{path}", up to three for one that is
+// in conflict. Gives their paths. Throws Failure.
+std::set<std::string_view> stage_entries(const std::filesystem::path& top,
+                                         const std::vector<std::string_view>& entries);
 
 // Where what was taken back is staged, the index gets back what it had before; else what the
 // current commit has. During a merge, a rebase and the like it gets the conflict that was settled

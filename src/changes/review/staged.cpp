@@ -171,7 +171,7 @@ std::vector<std::string> stage_again(const fs::path& top, std::vector<std::strin
                                      const StagedBefore& before) {
   std::vector<std::string> entries;
   std::erase_if(paths, [&](const std::string& path) {
-    const auto known = before.find(path);
+    const auto known = before.find(top / path);
     if (known == before.end()) return false;
     entries.push_back(known->second + " 0\t" + path);
     return true;
@@ -202,8 +202,7 @@ std::set<std::string_view> stage_entries(const fs::path& top,
   return paths;
 }
 
-std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
-                           const std::map<fs::path, std::string>& before) {
+std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files, const StagedBefore& before) {
   std::set<fs::path> unclear;
   std::map<fs::path, std::map<std::string, const TakenBack*, std::less<>>> by_top;
   for (const auto& [place, file] : files) {
@@ -214,8 +213,7 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
     std::set<fs::path> staged_ones;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
       const std::string base = base_of(top), changes = staged_changes(top, base, taken);
-      StagedBefore staged;
-      for (const auto& [place, entry] : before) staged[place.lexically_relative(top)] = entry;
+      StagedBefore staged = before;
       RefusedTexts texts;
       for (const auto& [path, file] : taken) texts[path];  // git may have to leave them out
       auto present = raw_changes(changes);
@@ -242,7 +240,7 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
           texts[path].insert(ids[at]);
           const std::string id = git_bytes(top, {"hash-object", "-w", "--stdin"},
                                            {.changes = true, .input = *rest->content});
-          staged[path] = std::string(present[at].mode) + " " + std::string(trim(id));
+          staged[top / path] = std::string(present[at].mode) + " " + std::string(trim(id));
         }
       }
       unstage(top, base, changes, texts, staged);

@@ -26,8 +26,8 @@ std::filesystem::path top_of(const std::filesystem::path& place);
 // A file as it would be staged now, in the form of a CheckpointFileRecord. Throws Failure.
 std::string staged_as_it_is(const std::filesystem::path& top, const std::filesystem::path& place);
 
-// What was staged before, as a CheckpointFileRecord has it, by the file's path.
-using StagedBefore = std::map<std::string, std::string, std::less<>>;
+// What was staged before, as a CheckpointFileRecord has it, by the places of the files.
+using StagedBefore = std::map<std::filesystem::path, std::string>;
 
 // Stages again what was staged of these files. Gives those of which nothing was. Throws Failure.
 std::vector<std::string> stage_again(const std::filesystem::path& top,
@@ -48,8 +48,7 @@ struct TakenBack {
   std::vector<FileMutation> edits;
   FileState stood;  // right before they were taken back
 };
-std::set<std::filesystem::path> unstage(
-    const std::map<std::filesystem::path, TakenBack>& files,
-    const std::map<std::filesystem::path, std::string>& before = {});
+std::set<std::filesystem::path> unstage(const std::map<std::filesystem::path, TakenBack>& files,
+                                        const StagedBefore& before = {});
 
 }  // namespace brask

@@ -84,12 +84,6 @@ class Tree {
   std::optional<std::set<fs::path>> differ_;                  // from the current one
 };
 
-// Whether something of the edit is in the text. Nothing where others have changed the same lines.
-std::optional<bool> has_any(const FileState& text, const FileMutation& edit) {
-  const auto rest = without(text, {&edit, 1});
-  return rest ? std::optional(!has_same_content(*rest, text)) : std::nullopt;
-}
-
 // Leaves those of a file's edits that the commit has as a whole: what the user has left out is
 // still to be looked at. Where two have changed the same lines the later one tells.
 void keep_committed(const OpenReview& review, std::vector<const OperationRecord*>& edits,
@@ -98,8 +92,8 @@ void keep_committed(const OpenReview& review, std::vector<const OperationRecord*
   for (std::size_t at = edits.size(); at-- > 0;) {
     const FileMutation edit = review.mutation(*edits[at]),
                        again{edit.path, edit.after, edit.before};
-    if (const auto is_in = has_any(text, edit)) {
-      is_committed = *is_in && has_any(text, again) != true;
+    if (const auto is_in = has_any(text, {&edit, 1})) {
+      is_committed = *is_in && has_any(text, {&again, 1}) != true;
     }
     if (!is_committed) edits.erase(edits.begin() + static_cast<std::ptrdiff_t>(at));
   }

@@ -266,4 +266,9 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
   return now;
 }
 
+std::optional<bool> has_any(const FileState& state, std::span<const FileMutation> edits) {
+  const auto rest = without(state, edits);
+  return rest ? std::optional(!has_same_content(*rest, state)) : std::nullopt;
+}
+
 }  // namespace brask

@@ -59,5 +59,8 @@ void remove_empty_folders(const std::filesystem::path& root, std::filesystem::pa
 // are, if `has_collisions` is there to tell of it.
 std::optional<FileState> without(FileState now, std::span<const FileMutation> edits,
                                  bool* has_collisions = nullptr);
+// Whether a file has anything of these edits, and so would be another one without them. Nothing
+// where others have changed the same lines.
+std::optional<bool> has_any(const FileState& state, std::span<const FileMutation> edits);
 
 }  // namespace brask

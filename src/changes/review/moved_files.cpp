@@ -8,6 +8,7 @@
 #include <limits>
 #include <system_error>
 
+#include "base/files/change_time.h"
 #include "base/git/ignored.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
@@ -128,8 +129,8 @@ FoundFiles find_lost(const fs::path& root, std::map<fs::path, LostFile> lost,
   std::map<std::string, fs::path> known;
   std::uint64_t earliest = std::numeric_limits<std::uint64_t>::max();
   for (const auto& [place, file] : lost) {
-    if (!file.last.identity.empty()) known.emplace(file.last.identity, place);
-    earliest = std::min(earliest, file.last.ended_at_ms);
+    if (!file.identity.empty()) known.emplace(file.identity, place);
+    earliest = std::min(earliest, file.seen_at_ms);
   }
   std::vector<NewFile> since;
   std::error_code error;
@@ -177,23 +178,19 @@ FoundFiles find_lost(const fs::path& root, std::map<fs::path, LostFile> lost,
     const bool is_seen = last != seen.end();
     FileState left;
     if (file.edits && !file.edits->empty()) left = file.edits->back().after;
-    if (is_seen && last->second.moment > file.last.ended_at_ms) {
+    if (is_seen && last->second.moment > file.seen_at_ms) {
       left = all.last[place] = last->second.state;
     }
-    const auto may_have_edits = [&](const FileState& state) {
-      const auto rest = file.edits ? without(state, *file.edits) : std::nullopt;
-      return !rest || !has_same_content(*rest, state);
-    };
     const auto words = words_of(left.content.value_or(""));
     auto found = since.end();
     double most = 0;
     const auto look_for = [&](bool by_words) {
       for (auto it = since.begin(); it != since.end(); ++it) {
-        if (it->born_ms + kClockTick < file.last.ended_at_ms) continue;
+        if (it->born_ms + kClockTick < file.seen_at_ms) continue;
         if (is_seen && last->second.had(it->place)) continue;
         if (is_committed(place) && is_committed(it->place)) continue;
         const double like = likeness(place, left, words, *it, by_words);
-        if (like <= most || !may_have_edits(*it->now)) continue;
+        if (like <= most || (file.edits && has_any(*it->now, *file.edits) == false)) continue;
         most = like;
         found = it;
       }

@@ -2,6 +2,7 @@
 // program. Who takes an edit back looks there for it.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -11,7 +12,6 @@
 
 #include "agent/tool.h"
 #include "changes/checkpoints/checkpoint_records.h"
-#include "changes/review/turn_steps.h"
 
 namespace brask {
 
@@ -19,7 +19,8 @@ namespace brask {
 std::string file_identity(const std::filesystem::path& place);
 
 struct LostFile {
-  TurnStep last;  // the last edit, which has left a file there
+  std::string identity = {};     // see file_identity()
+  std::uint64_t seen_at_ms = 0;  // when it was there, as by the last edit that has left it
   // What the edits have done to the file, but for its deletion, if anybody knows that.
   std::optional<std::vector<FileMutation>> edits = {};
 };

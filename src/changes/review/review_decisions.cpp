@@ -44,12 +44,6 @@ bool is_lost(const FileState& state) {
   return state.exists && !state.content && !state.link && state.stored_at.empty();
 }
 
-// Whether a file has these edits, so that it would be another one without them.
-bool has_edits(const std::vector<FileMutation>& edits, const FileState& state) {
-  const auto rest = without(state, edits);
-  return rest && !has_same_content(*rest, state);
-}
-
 // What has become of edited files that aren't where the records say.
 FoundFiles files_gone(const OpenReview& review, const std::vector<const OperationRecord*>& edits) {
   FoundFiles gone;
@@ -105,7 +99,7 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
       if (all.session_id != session || !known.contains(place) || it.after.empty()) continue;
       fs::path top = top_of(place);
       if (top.empty()) top = review.index().workspace_path;
-      lost[top].insert_or_assign(place, LostFile{it});
+      lost[top].insert_or_assign(place, LostFile{it.identity, it.ended_at_ms});
       last_ms = std::max(last_ms, it.ended_at_ms);
       texts.insert(it.after);
     }
@@ -228,8 +222,10 @@ void leave_to_branches(Files& files) {
     const FileState &first = it.edits.front().before, &last = it.edits.back().after;
     if (has_same_content(first, last) || has_same_content(it.present, last)) continue;
     if (it.present.exists && !has_same_content(it.present, it.wanted)) continue;
-    absent.emplace(place, AbsentEdits{it.records.front()->time_ms(),
-                                      std::bind_front(has_edits, std::cref(it.edits))});
+    const auto are_in = [&edits = it.edits](const FileState& then) {
+      return has_any(then, edits) == true;
+    };
+    absent.emplace(place, AbsentEdits{it.records.front()->time_ms(), are_in});
   }
   for (const auto& [place, branch] : other_branches_with(absent)) {
     files.at(place).stays =

@@ -92,7 +92,7 @@ void leave_out_again(const fs::path& top, const std::string& base, const Refused
 void reopen_conflicts(const fs::path& top, std::vector<std::string>& paths) {
   const std::string settled =
       git_bytes(top, {"ls-files", "--resolve-undo", "-z"}, {.paths = paths});
-  const auto conflicts = stage_conflicts(top, split_records(settled));
+  const auto conflicts = stage_entries(top, split_records(settled));
   std::erase_if(paths, [&](const std::string& path) { return conflicts.contains(path); });
 }
 
@@ -169,31 +169,27 @@ std::optional<std::string> current_commit(const fs::path& directory) {
 
 std::vector<std::string> stage_again(const fs::path& top, std::vector<std::string> paths,
                                      const StagedBefore& before) {
-  std::string entries;
+  std::vector<std::string> entries;
   std::erase_if(paths, [&](const std::string& path) {
-    const auto known = before.find(path);
+    const auto known = before.find(top / path);
     if (known == before.end()) return false;
-    const std::string& entry = known->second;
-    entries += (entry.starts_with("000000") ? "0" + entry.substr(6) : entry) + "\t" + path + '\0';
+    entries.push_back(known->second + " 0\t" + path);
     return true;
   });
-  if (!entries.empty()) {
-    git_bytes(top, {"update-index", "-z", "--index-info"},
-              {.changes = true, .input = std::move(entries)});
-  }
+  stage_entries(top, {entries.begin(), entries.end()});
   return paths;
 }
 
-std::set<std::string_view> stage_conflicts(const fs::path& top,
-                                           const std::vector<std::string_view>& entries) {
-  std::set<std::string_view> conflicts;
+std::set<std::string_view> stage_entries(const fs::path& top,
+                                         const std::vector<std::string_view>& entries) {
+  std::set<std::string_view> paths;
   std::string staged;
   for (const std::string_view entry : entries) {
     const std::size_t tab = entry.find('\t');
     const std::string_view path = entry.substr(tab + 1);
     // What is staged has to go first: the same with the mode 0, and without a stage.
     constexpr std::size_t kMode = 6, kStage = 2;
-    if (conflicts.insert(path).second) {
+    if (paths.insert(path).second) {
       staged.append("0").append(entry.substr(kMode, tab - kMode - kStage));
       staged.append("\t").append(path) += '\0';
     }
@@ -203,11 +199,10 @@ std::set<std::string_view> stage_conflicts(const fs::path& top,
     git_bytes(top, {"update-index", "-z", "--index-info"},
               {.changes = true, .input = std::move(staged)});
   }
-  return conflicts;
+  return paths;
 }
 
-std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
-                           const std::map<fs::path, std::string>& before) {
+std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files, const StagedBefore& before) {
   std::set<fs::path> unclear;
   std::map<fs::path, std::map<std::string, const TakenBack*, std::less<>>> by_top;
   for (const auto& [place, file] : files) {
@@ -218,8 +213,7 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
     std::set<fs::path> staged_ones;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
       const std::string base = base_of(top), changes = staged_changes(top, base, taken);
-      StagedBefore staged;
-      for (const auto& [place, entry] : before) staged[place.lexically_relative(top)] = entry;
+      StagedBefore staged = before;
       RefusedTexts texts;
       for (const auto& [path, file] : taken) texts[path];  // git may have to leave them out
       auto present = raw_changes(changes);
@@ -246,7 +240,7 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
           texts[path].insert(ids[at]);
           const std::string id = git_bytes(top, {"hash-object", "-w", "--stdin"},
                                            {.changes = true, .input = *rest->content});
-          staged[path] = std::string(present[at].mode) + " " + std::string(trim(id));
+          staged[top / path] = std::string(present[at].mode) + " " + std::string(trim(id));
         }
       }
       unstage(top, base, changes, texts, staged);

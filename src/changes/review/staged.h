@@ -26,17 +26,17 @@ std::filesystem::path top_of(const std::filesystem::path& place);
 // A file as it would be staged now, in the form of a CheckpointFileRecord. Throws Failure.
 std::string staged_as_it_is(const std::filesystem::path& top, const std::filesystem::path& place);
 
-// What was staged before, as a CheckpointFileRecord has it, by the file's path.
-using StagedBefore = std::map<std::string, std::string, std::less<>>;
+// What was staged before, as a CheckpointFileRecord has it, by the places of the files.
+using StagedBefore = std::map<std::filesystem::path, std::string>;
 
 // Stages again what was staged of these files. Gives those of which nothing was. Throws Failure.
 std::vector<std::string> stage_again(const std::filesystem::path& top,
                                      std::vector<std::string> paths, const StagedBefore& before);
 
-// Puts files in conflict, which git lists as "{mode} {id} {stage}\t{path}", up to three for each.
-// Gives their paths. Throws Failure.
-std::set<std::string_view> stage_conflicts(const std::filesystem::path& top,
-                                           const std::vector<std::string_view>& entries);
+// Stages files as git has listed them: "{mode} {id} {stage}\t{path}", up to three for one that is
+// in conflict. Gives their paths. Throws Failure.
+std::set<std::string_view> stage_entries(const std::filesystem::path& top,
+                                         const std::vector<std::string_view>& entries);
 
 // Where what was taken back is staged, the index gets back what it had before; else what the
 // current commit has. During a merge, a rebase and the like it gets the conflict that was settled
@@ -48,8 +48,7 @@ struct TakenBack {
   std::vector<FileMutation> edits;
   FileState stood;  // right before they were taken back
 };
-std::set<std::filesystem::path> unstage(
-    const std::map<std::filesystem::path, TakenBack>& files,
-    const std::map<std::filesystem::path, std::string>& before = {});
+std::set<std::filesystem::path> unstage(const std::map<std::filesystem::path, TakenBack>& files,
+                                        const StagedBefore& before = {});
 
 }  // namespace brask

@@ -52,29 +52,16 @@ struct KeptFile {
   }
 };
 
-// What was staged of a file, and differed from the commit.
-struct StagedText {
-  NotedPath path;  // from the top of the working tree
-  std::string mode;
-  std::string kept;  // as above
-
-  static void fields(auto& f, auto& it) {
-    f("path", it.path, required);
-    f("mode", it.mode, required);
-    f("kept", it.kept, omit_if(it.kept.empty()));
-  }
-};
+// What was staged in a working tree, and differed from the commit.
 struct StagedFiles {
   NotedPath top;
-  std::string head;  // the commit
-  std::vector<StagedText> files;
-  std::vector<NotedPath> conflicts = {};  // each "{mode} {id} {stage}\t{path}"
+  std::string head;                     // the commit
+  std::vector<NotedPath> entries = {};  // each "{mode} {id} {stage}\t{path}", as git has them
 
   static void fields(auto& f, auto& it) {
     f("treePath", it.top, required);
     f("head", it.head, required);
-    f("files", it.files);
-    f("conflicts", it.conflicts, omit_if(it.conflicts.empty()));
+    f("entries", it.entries);
   }
 };
 
@@ -97,30 +84,31 @@ template struct RecordCode<UndoRecord>;
 namespace {
 
 constexpr const char* kRecord = "undo.json";
-const std::string kStagedText = "staged-";  // and git's id of it
-constexpr const char* kLeft = "-left";      // behind the name of what took a file's place
+constexpr const char* kStagedText = "staged-";  // and git's id of it
+constexpr const char* kLeft = "-left";          // behind the name of what took a file's place
+
+std::string_view path_in(std::string_view entry) { return entry.substr(entry.find('\t') + 1); }
 
 // What is staged of these files of a working tree. Their texts go into the directory.
 StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less<>>& paths,
                       const fs::path& directory) {
-  StagedFiles staged{.top = top, .head = current_commit(top).value_or(""), .files = {}};
+  StagedFiles staged{.top = top, .head = current_commit(top).value_or("")};
   if (staged.head.empty()) return staged;
   const std::string text = git_bytes(
       top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", "HEAD"});
-  const auto changes = raw_changes(text);
-  const bool has_conflicts = std::ranges::count(changes, "U", &RawChange::how) > 0;
+  std::vector<std::string> ids;
+  bool has_conflicts = false;
+  for (const RawChange& it : raw_changes(text)) {
+    has_conflicts |= it.how == "U";
+    if (!paths.contains(it.path) || it.how == "U") continue;
+    const std::string mode(it.mode), id(it.id);
+    if (mode.starts_with("10") || mode.starts_with("12")) ids.push_back(id);
+    staged.entries.emplace_back(fs::path(mode + " " + id + " 0\t" + std::string(it.path)));
+  }
   const std::string unmerged =
       has_conflicts ? git_bytes(top, {"ls-files", "--unmerged", "-z"}) : "";
   for (const std::string_view it : split_records(unmerged)) {
-    if (paths.contains(it.substr(it.find('\t') + 1))) staged.conflicts.emplace_back(fs::path(it));
-  }
-  std::vector<std::string> ids;
-  for (const RawChange& it : changes) {
-    const bool has_text = it.mode.starts_with("10") || it.mode.starts_with("12");
-    if (!paths.contains(it.path) || it.how == "U" || (!has_text && it.mode != it.kNone)) continue;
-    if (has_text) ids.emplace_back(it.id);
-    staged.files.push_back(
-        {fs::path(it.path), std::string(it.mode), has_text ? kStagedText + ids.back() : ""});
+    if (paths.contains(path_in(it))) staged.entries.emplace_back(fs::path(it));
   }
   const Blobs blobs(top, ids);
   for (std::size_t at = 0; at < ids.size(); ++at) {
@@ -133,40 +121,34 @@ StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less
 void stage_again(const StagedFiles& staged, const fs::path& directory,
                  const std::set<fs::path>& back) {
   if (staged.head.empty() || current_commit(staged.top) != staged.head) return;
+  std::vector<std::string_view> again;
+  std::set<std::string_view> done;
   std::string texts;  // git may have forgotten them
-  StagedBefore before;
-  for (const StagedText& it : staged.files) {
-    if (!it.kept.empty()) texts += (directory / it.kept).native() + "\n";
-    before.emplace(it.path, it.mode + " " +
-                                (it.kept.empty() ? std::string(staged.head.size(), '0')
-                                                 : it.kept.substr(kStagedText.size())));
+  for (const NotedPath& it : staged.entries) {
+    const std::string_view entry = it.native();
+    if (!back.contains(staged.top / path_in(entry))) continue;
+    again.push_back(entry);
+    done.insert(path_in(entry));
+    const std::size_t id = entry.find(' ') + 1;
+    const fs::path text =
+        directory / (kStagedText + std::string(entry.substr(id, entry.find(' ', id) - id)));
+    if (fs::exists(text)) texts += text.native() + "\n";
   }
   if (!texts.empty()) {
     git_bytes(staged.top, {"hash-object", "-w", "--no-filters", "--stdin-paths"},
               {.changes = true, .input = std::move(texts)});
   }
-  // What is in conflict stays so: "reset" would settle it.
+  stage_entries(staged.top, again);
+  // The others are as they are committed, but for what is in conflict: "reset" would settle it.
   const std::string unmerged = git_bytes(staged.top, {"ls-files", "--unmerged", "-z"});
-  std::set<std::string_view> conflicts;
-  for (const std::string_view it : split_records(unmerged)) {
-    conflicts.insert(it.substr(it.find('\t') + 1));
-  }
-  std::vector<std::string> paths;
+  for (const std::string_view it : split_records(unmerged)) done.insert(path_in(it));
+  std::vector<std::string> others;
   for (const fs::path& it : back) {
-    if (!is_within(it, staged.top)) continue;
     const std::string path = it.lexically_relative(staged.top);
-    if (before.contains(path) || !conflicts.contains(path)) paths.push_back(path);
+    if (is_within(it, staged.top) && !done.contains(path)) others.push_back(path);
   }
-  std::vector<std::string_view> again;
-  for (const NotedPath& it : staged.conflicts) {
-    const std::string_view entry = it.native(), path = entry.substr(entry.find('\t') + 1);
-    if (std::ranges::count(paths, path) > 0) again.push_back(entry);
-  }
-  auto others = brask::stage_again(staged.top, std::move(paths), before);  // as they are committed
-  if (!others.empty()) {
-    git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});
-  }
-  stage_conflicts(staged.top, again);
+  if (others.empty()) return;
+  git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});
 }
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {

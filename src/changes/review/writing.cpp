@@ -392,12 +392,9 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   }
   if (is_named && !machine) recording_->heard(place);
   if (!machine && !present.exists && !is_deletion) {
-    const bool is_seen = found != found_.end() && !found->second.identity.empty();
-    const TurnStep then{.ended_at_ms = looked_at_ms_,
-                        .identity = is_seen ? found->second.identity
-                                    : last  ? last->identity
-                                            : ""};
-    gone_.emplace(place, LostFile{then, {{{place, {}, *before}}}});
+    std::string identity = found == found_.end() ? "" : found->second.identity;
+    if (identity.empty() && last) identity = last->identity;
+    gone_.emplace(place, LostFile{identity, looked_at_ms_, {{{place, {}, *before}}}});
   }
   if (!only_agent_knows) {
     edits.add(std::move(edit), *before, present);

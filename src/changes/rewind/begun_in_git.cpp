@@ -166,18 +166,16 @@ bool tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
   return attempt("changes", "What was taken back may still be staged", [&] {
     StagedBefore before;
     for (const CheckpointFileRecord& it : work.moments.front().files) {
-      if (it.staged) before.emplace(it.path, *it.staged);
+      if (it.staged) before.emplace(work.workspace / it.path, *it.staged);
     }
     for (const auto& [old, now] : renamed) {
       const fs::path place = work.workspace / now;
-      if (is_there(place)) before.insert_or_assign(now, staged_as_it_is(work.workspace, place));
+      if (is_there(place)) before.insert_or_assign(place, staged_as_it_is(work.workspace, place));
     }
-    std::map<fs::path, std::string> by_place;
-    for (const auto& [path, entry] : before) by_place.emplace(work.workspace / path, entry);
     quit_rebasing(work);
     quit_merging(work);
     give_back_staged(work.moments.front(), files);
-    const auto unclear = unstage(taken_back(work, files), by_place);
+    const auto unclear = unstage(taken_back(work, files), before);
     stage_again(work.workspace, staged_until_reset(work, files), before);
     if (!unclear.empty()) throw Failure("It is still staged in " + unclear.begin()->string());
   });

@@ -25,13 +25,7 @@ std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointR
   RetiredWork work{.workspace = tree};
   work.time_grain = ask_clock_of(tree);
   work.add(std::move(kept));
-  std::map<std::string, ReviewScope> scopes;
-  for (const std::string& place : {target.workspace_path, first.workspace_path}) {
-    for (const ReviewScope& it : reviews.scopes_of(target.workspace_id, place)) {
-      scopes.emplace(it.key(), it);
-    }
-  }
-  for (const auto& [key, scope] : scopes) {
+  for (const ReviewScope& scope : reviews.scopes_of(target.workspace_id, first.workspace_path)) {
     work.add(reviews.open(scope), target.session_id, cut, first.snapshot.whole_until());
   }
   work.elsewhere.clear();  // the plan for the workspace has these

@@ -33,8 +33,6 @@ namespace {
 
 constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
 constexpr const char* kChangedBetween = "File '{}' changed between captured turns";
-constexpr const char* kOthersToo =
-    "Somebody else may have changed it as well, and nobody can tell these changes apart";
 constexpr const char* kLinked = "A link that stays leads there";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
@@ -353,7 +351,8 @@ class Planner {
       }
       const auto last = std::ranges::find_if(edits.rbegin(), edits.rend(),
                                              [](const TurnStep& it) { return !it.after.empty(); });
-      if (last != edits.rend()) lost.emplace(place, LostFile{*last, edits_in(past)});
+      if (last == edits.rend()) continue;
+      lost.emplace(place, LostFile{last->identity, last->ended_at_ms, edits_in(past)});
     }
     for (const auto& [path, steps] : work_.others) {
       const TurnStep& first = steps.front();
@@ -389,8 +388,7 @@ class Planner {
       const auto edits = edits_in(past);
       if (!edits || edits->empty()) continue;
       const auto may_be_in = [all = *edits](const FileState& state) {
-        const auto rest = without(state, all);
-        return state.exists && (!rest || !has_same_content(*rest, state));
+        return state.exists && has_any(state, all) != false;
       };
       const fs::path place = work_.workspace / past.path();
       if (may_be_in(look(place))) continue;
@@ -554,15 +552,6 @@ class Planner {
     if (work_.moments.empty() ||
         std::ranges::none_of(changes_, [](const auto& it) { return !it.second.content; })) {
       return;
-    }
-    // Nor do the files go that have moved behind a link.
-    for (const FilePast& past : pasts_) {
-      const std::string& path = past.changes.front().before.path;
-      if (is_reachable(path)) continue;
-      std::error_code error;
-      const fs::path moved = fs::canonical(work_.workspace / path, error);
-      const std::string target = moved.lexically_relative(work_.workspace);
-      if (!error && goes(target)) leave(target, kLinked);
     }
     FilePaths links;
     const CheckpointSnapshot& now = work_.moments.back();

@@ -18,8 +18,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* kOthersToo =
-    "Somebody else may have changed it as well, and nobody can tell these changes apart";
 constexpr const char* kUnkept =
     "Somebody else may have saved it before a command has changed it, and nothing was kept then";
 constexpr const char* kSavedSince = "Somebody else may have saved it right after a command";

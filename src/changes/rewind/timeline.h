@@ -13,6 +13,10 @@ namespace brask {
 
 enum class Whose { turns, others, unclear };
 
+// Why a file stays.
+inline constexpr const char* kOthersToo =
+    "Somebody else may have changed it as well, and nobody can tell these changes apart";
+
 // A file as it was at one time.
 struct FileThen {
   std::string path;

@@ -228,8 +228,9 @@ class KernelTool {
     return false;
   }
 
-  virtual std::vector<PermissionIntent> permission_intents(const Json& /*arguments*/,
-                                                           const EngineSettings& /*config*/) const {
+  using Intents = std::vector<PermissionIntent>;
+  virtual Intents permission_intents(const Json& /*arguments*/,
+                                     const EngineSettings& /*config*/) const {
     return {};
   }
   // The files and directories that it reads without permission.

@@ -6,7 +6,6 @@
 
 #include "agent/working_time.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {

@@ -10,7 +10,6 @@
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/errands.h"
-#include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/records/user_content.h"
 

@@ -1,5 +1,4 @@
 // Commands about the history of conversations, and the modes and models they go on with.
-#include <algorithm>
 
 #include "agent/modes/agent_modes.h"
 #include "base/files/atomic_write_json.h"

@@ -4,7 +4,6 @@
 
 #include "daemon/register_commands.h"
 #include "desktop/browsers/browser_commands.h"
-#include "desktop/commands.h"
 #include "extensions/mcp/mcp_tool.h"
 #include "settings/config/config_transfer.h"
 

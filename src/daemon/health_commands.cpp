@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <filesystem>
-#include <functional>
 
 #include "daemon/background_work.h"
 #include "daemon/commands.h"

@@ -1,7 +1,6 @@
 #include "daemon/other_windows.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <string_view>
 
 #include "agent/turn/turn_lock.h"

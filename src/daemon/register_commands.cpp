@@ -4,7 +4,6 @@
 
 #include "agent/permission/judge.h"
 #include "agent/workspace/local_workspace.h"
-#include "base/async/watched.h"
 #include "base/json/first_member.h"
 #include "base/process/managed_runtimes.h"
 #include "changes/checkpoints/checkpoint_commands.h"
@@ -26,8 +25,6 @@
 #include "settings/commands.h"
 #include "settings/config/global_config.h"
 #include "ssh/commands.h"
-#include "ssh/remote_transfers.h"
-#include "ssh/ssh_connections.h"
 #include "terminals/terminal_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
 #include "workspaces/commands.h"

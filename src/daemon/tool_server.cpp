@@ -6,7 +6,6 @@
 #include "agent/permission/judge.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/text/utf8.h"
-#include "orchestration/agent_injection.h"
 #include "orchestration/session_tools.h"
 #include "orchestration/tool_families.h"
 #include "work/chief/chief_context.h"

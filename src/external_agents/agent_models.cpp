@@ -12,7 +12,6 @@
 #include "base/text/or_os_error.h"
 #include "base/text/trim.h"
 #include "external_agents/agents/agent_requirements.h"
-#include "external_agents/client/agent_failure.h"
 
 namespace brask {
 

@@ -2,7 +2,6 @@
 
 #include "base/json/record_code.h"
 #include "base/or_say.h"
-#include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 #include "workspaces/catalog/project.h"
 

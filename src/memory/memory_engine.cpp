@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "base/crypto/hash.h"
-#include "base/files/replace_file.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/device_name.h"
@@ -14,7 +13,6 @@
 #include "base/time/wall_clock.h"
 #include "memory/embeddings/embed_each.h"
 #include "memory/records/memory_failure.h"
-#include "memory/records/words.h"
 #include "settings/assistant_workspaces.h"
 #include "settings/earlier_layouts.h"
 #include "settings/workspace_directories.h"

@@ -22,13 +22,23 @@
 #include "memory/embeddings/embedding_settings.h"
 #include "memory/index/shared_index.h"
 #include "memory/memory_view.h"
-#include "memory/records/kept_notes.h"
 #include "memory/records/origins.h"
 #include "memory/records/withdrawn_fact.h"
 #include "settings/project_move.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
+
+// Notes in the global scope about what was said and remembered. They stay when all is forgotten: it
+// would be learnt anew.
+//
+// How far conversations were read for facts, a mark that all that was said before it counts as
+// read, and what holds no longer.
+inline constexpr const char* kReadSoFar = ".index/auto-digest-state.json";
+inline constexpr const char* kForgotten = ".index/forgotten";
+inline constexpr const char* kWithdrawn = ".index/withdrawn.json";
+// In which turns of chats entries were remembered.
+inline constexpr const char* kOrigins = ".index/origins.json";
 
 class MemoryEngine {
  public:

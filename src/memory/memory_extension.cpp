@@ -8,7 +8,6 @@
 #include "base/json/elements.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/lower_case.h"
 #include "base/text/trim.h"

@@ -5,7 +5,6 @@
 
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "memory/records/words.h"
 #include "settings/project_files.h"

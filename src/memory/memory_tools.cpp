@@ -2,7 +2,6 @@
 
 #include <array>
 
-#include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "memory/records/memory_failure.h"
@@ -166,8 +165,7 @@ class MemoryTool final : public KernelTool {
   bool concurrency_safe(const Json&, const EngineSettings&) const override {
     return spec_.name == kSearch;
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings& config) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings& config) const override {
     return call([&] { return memory_intents(memory_(config), spec_.name, arguments); });
   }
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {

@@ -26,8 +26,7 @@ class SessionTool final : public KernelTool {
   }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
-  std::vector<PermissionIntent> permission_intents(const Json& given,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& given, const EngineSettings&) const override {
     // As the tool will understand them, or what the user has said would hold for one spelling only.
     Json arguments = given;
     if (it_.complete) it_.complete(ToolCaller(), arguments);

@@ -8,7 +8,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/async/background_tasks.h"
 #include "base/async/channel.h"

@@ -1,7 +1,5 @@
 #include "phones/phone_methods.h"
 
-#include <map>
-
 #include "base/json/record_code.h"
 
 namespace brask {

@@ -1,6 +1,5 @@
 #include "phones/running_chats.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "base/json/elements.h"

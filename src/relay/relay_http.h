@@ -1,7 +1,6 @@
 // Requests to a relay: patient with one that has a bad moment, strict about what comes back.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 

@@ -10,7 +10,6 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/mac.h"
-#include "base/crypto/random.h"
 #include "base/crypto/seal.h"
 #include "base/files/json_file.h"
 #include "base/files/private_directory.h"

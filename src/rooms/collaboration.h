@@ -2,8 +2,6 @@
 // his own device. What goes between them only they can read.
 #pragma once
 
-#include <functional>
-#include <optional>
 #include <string>
 
 #include "base/async/background_tasks.h"

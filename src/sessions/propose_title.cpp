@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"

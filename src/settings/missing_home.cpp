@@ -6,7 +6,6 @@
 
 #include <cstdlib>
 #include <optional>
-#include <string>
 
 #include "base/failure.h"
 #include "settings/storage_roots.h"

@@ -1,7 +1,6 @@
 // PortForwards: ports of this machine that lead to ports behind a connected one.
 #pragma once
 
-#include <atomic>
 #include <map>
 #include <memory>
 

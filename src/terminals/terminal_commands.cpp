@@ -13,7 +13,6 @@
 #include "base/process/run_to_show.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "terminals/terminals.h"
 
 namespace brask {
 

@@ -1,7 +1,6 @@
 // Terminals: all that the application has open, and those that ended a while ago.
 #pragma once
 
-#include <cstddef>
 #include <map>
 #include <memory>
 #include <string>

@@ -2,7 +2,6 @@
 // refuses what another service, account or model has sealed.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 

@@ -211,8 +211,7 @@ class SavePlanTool final : public KernelTool {
          {"notes", described(kText, "Optional risks, edge cases, or extra context.")}},
         {"slug", "title", "goal", "steps"});
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     return {WritePathIntent{path_of(read_plan(arguments).slug)}};
   }
   std::string display_description(const Json& arguments) const override {

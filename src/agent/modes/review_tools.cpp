@@ -243,8 +243,7 @@ class SaveReviewVerdictTool final : public KernelTool {
                                       {"severity", "title"}))}},
         {"slug", "title", "verdict", "summary"});
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     return {WritePathIntent{path_of(read_verdict(arguments).slug)}};
   }
   std::string display_description(const Json& arguments) const override {

@@ -112,8 +112,7 @@ class AgentSpawnTool final : public SubagentTool {
     return fill_in("Start the project's own agent `{}`, as {} describes it", found->first,
                    found->second.source);
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     if (only_reads(arguments)) return {};
     return {SubagentIntent{std::string(agent_of(arguments).value_or("unknown"))}};
   }

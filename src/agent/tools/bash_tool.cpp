@@ -41,8 +41,7 @@ class BashTool final : public KernelTool {
   bool concurrency_safe(const Json& arguments, const EngineSettings& config) const override {
     return runs_only_reading(arguments, config);
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings& config) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings& config) const override {
     return exec_intent(arguments, config.workdir.text, config);
   }
 

@@ -22,8 +22,7 @@ class DeleteTool final : public KernelTool {
         {{"path", described(kText, "Workspace-relative or absolute file path to delete.")}},
         {"path"});
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     return {DeletePathIntent{std::string(path_argument(arguments).value_or(""))}};
   }
   std::string display_description(const Json& arguments) const override {

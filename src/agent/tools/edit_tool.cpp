@@ -113,8 +113,7 @@ class EditTool final : public KernelTool {
                              "top-level replacement fields.")}},
         {"path"});
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     return write_intent(arguments);
   }
   std::string display_description(const Json& arguments) const override {

@@ -1,6 +1,5 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/shell_command.h"
-#include "agent/tools/tool_arguments.h"
 #include "agent/workspace/written_path.h"
 #include "base/json/path_text.h"
 #include "base/json/schema.h"
@@ -32,8 +31,7 @@ class ExecCommandTool final : public KernelTool {
   bool concurrency_safe(const Json& arguments, const EngineSettings& config) const override {
     return runs_only_reading(arguments, config);
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings& config) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings& config) const override {
     return exec_intent(arguments, directory_of(arguments, config), config);
   }
 

@@ -35,8 +35,7 @@ class GlobTool final : public KernelTool {
         {"pattern"});
   }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     const auto path = trimmed_text(arguments["path"]);
     if (!path || !is_path_valid(arguments)) return {};
     return {ReadPathIntent{*path}};

@@ -309,8 +309,7 @@ class ResearchNotebookTool final : public KernelTool {
     return action == "status" || action == "list_evidence" || action == "comparison_table";
   }
   // Only a report goes into the workspace.
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     if (text_of(arguments["action"]) != "export_report") return {};
     return {WritePathIntent{std::string(kReports)}};
   }

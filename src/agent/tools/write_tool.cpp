@@ -23,8 +23,7 @@ class WriteTool final : public KernelTool {
                     {"content", described(kText, "Full UTF-8 file contents to write.")}},
                    {"path", "content"});
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     return write_intent(arguments);
   }
   std::string display_description(const Json& arguments) const override {

@@ -64,8 +64,7 @@ TEST_F(KernelSessionTest, TellsToolsThatNobodyWasAsked) {
   };
   struct Looker : TestTool {
     Looker() { name_ = "look"; }
-    std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                     const EngineSettings&) const override {
+    Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
       return {ExecShellIntent{std::string(*arguments["command"].text()), ""}};
     }
     ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
@@ -93,8 +92,7 @@ TEST_F(KernelSessionTest, KnowsBeforeTheUserIsAskedWhatWouldFail) {
   };
   struct Editor : TestTool {
     Editor() { name_ = "Edit"; }
-    std::vector<PermissionIntent> permission_intents(const Json&,
-                                                     const EngineSettings&) const override {
+    Intents permission_intents(const Json&, const EngineSettings&) const override {
       return {WritePathIntent{"a"}};
     }
     ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
@@ -238,8 +236,7 @@ TEST_F(KernelSessionTest, ShowsWhatAServiceHasSealedToThatServiceOnly) {
 TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
   struct DeferredTool : TestTool {
     bool is_deferred() const override { return true; }
-    std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                     const EngineSettings&) const override {
+    Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
       return {NetworkIntent{write_json(arguments)}};
     }
     ToolOutput execute(const Json& arguments, const ToolCtx&) const override {

@@ -10,7 +10,6 @@
 #include "agent/history/seals.h"
 #include "base/text/ascii.h"
 #include "models/engine_settings.h"
-#include "models/wire/wire_items.h"
 
 namespace brask {
 

@@ -25,8 +25,7 @@ class SourceTool : public ResearchTool {
  public:
   using ResearchTool::ResearchTool;
 
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     const std::string source(trim(source_argument(arguments)));
     if (is_web_url(source)) return {NetworkIntent{source}};
     return {};

@@ -15,7 +15,6 @@
 #include "base/text/image_header.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -190,8 +189,7 @@ class WebFetchTool final : public ResearchTool {
                     {"max_chars", number(500, 100000)}},
                    {"url"});
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     return {NetworkIntent{std::string(trim(arguments["url"].text().value_or("")))}};
   }
   std::string display_description(const Json& arguments) const override {

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <map>
 #include <set>
 
 #include "agent/tools/tool_arguments.h"
@@ -123,8 +122,7 @@ class WebSearchTool final : public ResearchTool {
           described(number(1, 20), "Maximum total deduplicated results to return (default 8).")}},
         {"query"});
   }
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     return {NetworkIntent{"search:" + query_of(arguments)}};
   }
   std::string display_description(const Json& arguments) const override {

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <new>
 #include <stdexcept>
 
 #include "base/crypto/encoding.h"

@@ -1,6 +1,5 @@
 #include "base/devices/protocol_text.h"
 
-#include <optional>
 #include <span>
 
 #include "base/crypto/device_keys.h"

@@ -1,7 +1,6 @@
 #include "base/files/atomic_write_json.h"
 
 #include <system_error>
-#include <utility>
 
 #include "base/failure.h"
 

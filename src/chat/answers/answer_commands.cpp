@@ -1,7 +1,6 @@
 #include "chat/answers/answer_commands.h"
 
 #include "base/crypto/random.h"
-#include "base/text/ascii.h"
 #include "chat/answers/side_question.h"
 #include "chat/events/event_bridge.h"
 #include "chat/live/import_stored_turns.h"

@@ -1,7 +1,6 @@
 // The assistant that a session is for. He knows who he is, and has memories of his own.
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string>
 

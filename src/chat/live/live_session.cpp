@@ -6,7 +6,6 @@
 #include "agent/modes/read_only_guard.h"
 #include "agent/tool_effects.h"
 #include "agent/turn/turn_lock.h"
-#include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"

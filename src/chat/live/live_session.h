@@ -7,7 +7,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <vector>
 
 #include "agent/turn/kernel_session.h"
 #include "base/async/fair_guarded.h"

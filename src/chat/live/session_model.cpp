@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "agent/history/context_size.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"

@@ -3,12 +3,11 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <string>
 #include <vector>
 
 #include "agent/engine_session.h"
-#include "agent/history/tree_summary.h"
+#include "agent/history/session_tree.h"
 #include "base/files/read_once.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/user_input.h"

@@ -1,8 +1,6 @@
 #include "chat/live/user_input.h"
 
-#include <array>
 #include <filesystem>
-#include <span>
 
 #include "base/crypto/encoding.h"
 #include "base/failure.h"

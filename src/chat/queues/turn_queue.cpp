@@ -1,7 +1,5 @@
 #include "chat/queues/turn_queue.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <chrono>
 
@@ -9,7 +7,6 @@
 #include "base/json/texts_in.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
-#include "base/text/trim.h"
 #include "base/time/rfc3339.h"
 #include "chat/live/delivery_target.h"
 #include "sessions/place/work_place.h"

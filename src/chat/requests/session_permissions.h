@@ -4,10 +4,8 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "agent/permission/judge.h"
 #include "agent/workspace_port.h"

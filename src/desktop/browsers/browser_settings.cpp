@@ -1,7 +1,5 @@
 #include "desktop/browsers/browser_settings.h"
 
-#include <algorithm>
-
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"

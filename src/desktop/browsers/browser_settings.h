@@ -3,7 +3,6 @@
 
 #include <functional>
 #include <optional>
-#include <string>
 
 #include "settings/config/config_store.h"
 #include "settings/config/web_config.h"

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "base/json/record.h"
 #include "desktop/browsers/browser_settings.h"

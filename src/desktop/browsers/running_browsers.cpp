@@ -4,7 +4,6 @@
 #include <netinet/in.h>
 #include <signal.h>
 #include <sys/socket.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,7 +15,6 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
 #include "base/text/os_error.h"
 
 template struct brask::RecordCode<brask::RunningBrowserInstance>;

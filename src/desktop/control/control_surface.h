@@ -5,7 +5,6 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <variant>
 
 #include "base/async/guarded.h"
 #include "base/async/watched.h"

@@ -10,7 +10,6 @@
 #include "base/json/record_code.h"
 #include "base/json/required_text.h"
 #include "base/json/texts_in.h"
-#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 

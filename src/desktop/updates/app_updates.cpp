@@ -9,7 +9,6 @@
 #include "base/files/unfinished_path.h"
 #include "base/net/download.h"
 #include "base/net/http_status.h"
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/letters.h"

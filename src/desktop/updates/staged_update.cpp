@@ -9,7 +9,6 @@
 #include "base/files/is_within.h"
 #include "base/files/readable_json.h"
 #include "base/files/unfinished_path.h"
-#include "base/net/download.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"

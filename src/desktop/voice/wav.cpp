@@ -1,7 +1,6 @@
 #include "desktop/voice/wav.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <limits>
 #include <optional>

@@ -1,4 +1,3 @@
-#include "agent/tool_effects.h"
 #include "base/json/as_list.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"

@@ -204,8 +204,7 @@ std::string McpTool::description() const {
   return fill_in("[MCP {}] {}", server_name_, is_blank(description_) ? tool_ : description_);
 }
 
-std::vector<PermissionIntent> McpTool::permission_intents(const Json&,
-                                                          const EngineSettings&) const {
+KernelTool::Intents McpTool::permission_intents(const Json&, const EngineSettings&) const {
   return {CustomIntent{"mcp_call", server_id_ + "/" + tool_}};
 }
 

@@ -34,8 +34,7 @@ class McpTool final : public KernelTool {
   std::string description() const override;
   Json input_schema() const override { return input_schema_; }
   bool is_deferred() const override { return true; }
-  std::vector<PermissionIntent> permission_intents(const Json&,
-                                                   const EngineSettings&) const override;
+  Intents permission_intents(const Json&, const EngineSettings&) const override;
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override;
 
  private:

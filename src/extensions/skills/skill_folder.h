@@ -2,14 +2,12 @@
 // are ours, so that nobody ever sees half a skill.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
-#include <vector>
 
 #include "base/async/fair_mutex.h"
 #include "extensions/skills/skill_records.h"

@@ -1,9 +1,7 @@
 // skills_extension: tells an agent which skills it has, and gives it the one that it needs.
 #pragma once
 
-#include <functional>
 #include <memory>
-#include <string>
 
 #include "agent/turn/kernel_extension.h"
 #include "extensions/skills/find_skills.h"

@@ -13,7 +13,6 @@
 #include "agent/workspace/local_workspace.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
-#include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"

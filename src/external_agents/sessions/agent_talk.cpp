@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/text/fill_in.h"
 #include "external_agents/sessions/agent_session.h"
 
 namespace brask {

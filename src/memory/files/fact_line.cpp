@@ -8,7 +8,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
-#include "base/time/wall_clock.h"
 #include "memory/records/words.h"
 
 namespace brask {

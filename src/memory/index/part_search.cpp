@@ -1,7 +1,6 @@
 #include "memory/index/part_search.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/text/ascii.h"
 #include "base/text/composed.h"

@@ -7,7 +7,6 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/async/fair_mutex.h"
 #include "models/catalog/model_catalog.h"

@@ -2,7 +2,6 @@
 // the settings: web searches, and the decision model.
 #pragma once
 
-#include <filesystem>
 #include <map>
 #include <optional>
 #include <string>

@@ -6,7 +6,6 @@
 #include "base/net/url.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
-#include "models/providers/provider_access.h"
 
 namespace brask {
 

@@ -13,7 +13,6 @@
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
 #include "models/providers/probe_proxy.h"
-#include "models/providers/provider_access.h"
 #include "settings/config/global_config.h"
 
 namespace brask {

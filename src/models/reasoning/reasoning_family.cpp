@@ -1,7 +1,6 @@
 #include "models/reasoning/reasoning_family.h"
 
 #include <algorithm>
-#include <array>
 #include <compare>
 #include <span>
 

@@ -2,9 +2,7 @@
 // format that is spoken.
 #pragma once
 
-#include <cstdint>
 #include <optional>
-#include <string>
 #include <string_view>
 
 #include "models/provider_kind.h"

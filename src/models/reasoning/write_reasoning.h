@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "base/json/json.h"
 #include "models/reasoning/reasoning_presets.h"

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/net/url.h"
-#include "base/text/trim.h"
 #include "models/engine_settings.h"
 #include "models/wire/attempt_error.h"
 #include "models/wire/chat_reply.h"

@@ -1,7 +1,6 @@
 #include "remote/dispatch/dispatch_rules.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"

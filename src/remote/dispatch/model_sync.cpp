@@ -4,7 +4,6 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/json/first_member.h"
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"

@@ -4,7 +4,6 @@
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
-#include "base/log/log.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <string>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/failure.h"
-#include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/log/attempt.h"

@@ -7,7 +7,6 @@
 #include "base/json/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "base/text/utf8.h"
 #include "rooms/assistants/mcp_server.h"
 #include "rooms/mentions/mention_prompt.h"
 #include "rooms/store/room_view.h"

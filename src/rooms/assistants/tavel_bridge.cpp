@@ -10,7 +10,6 @@
 #include "base/time/wall_clock.h"
 #include "rooms/assistants/mcp_server.h"
 #include "rooms/assistants/webhook.h"
-#include "rooms/store/room_view.h"
 
 namespace brask {
 

@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "agent/permission/judge.h"
 #include "base/rpc/event_bus.h"

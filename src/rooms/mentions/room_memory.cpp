@@ -8,7 +8,6 @@
 #include "base/text/utf8.h"
 #include "memory/files/scope_files.h"
 #include "memory/index/part_search.h"
-#include "memory/memory_engine.h"
 #include "memory/memory_summary.h"
 #include "memory/memory_tools.h"
 #include "memory/records/words.h"

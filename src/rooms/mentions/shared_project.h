@@ -2,7 +2,6 @@
 // asks for beyond that gets the same answer, which tells others nothing about this machine.
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>

@@ -2,7 +2,6 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/mac.h"
-#include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"

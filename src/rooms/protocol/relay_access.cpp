@@ -1,7 +1,5 @@
 #include "rooms/protocol/relay_access.h"
 
-#include <array>
-
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/mac.h"

@@ -1,7 +1,6 @@
 #include "rooms/store/room_error.h"
 
 #include <array>
-#include <system_error>
 
 #include "base/devices/protocol_text.h"
 #include "base/json/json.h"

@@ -10,7 +10,6 @@
 #include <utility>
 
 #include "base/async/descriptor.h"
-#include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "search/files/repository_files.h"
 #include "search/files/repository_paths.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <fstream>
-#include <utility>
 
 #include "base/async/cancel.h"
 #include "base/files/copy_file.h"

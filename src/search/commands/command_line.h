@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <concepts>
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>

@@ -1,7 +1,5 @@
 #include "search/files/path_filter.h"
 
-#include <algorithm>
-
 #include "base/failure.h"
 #include "search/files/repository_paths.h"
 

@@ -1,7 +1,6 @@
 // What readers of an index see: states that are published whole and never change.
 #pragma once
 
-#include <cstdint>
 #include <map>
 #include <memory>
 #include <set>

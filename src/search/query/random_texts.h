@@ -1,7 +1,6 @@
 // For tests: patterns and texts of the same few pieces, so that many of them match.
 #pragma once
 
-#include <cstdint>
 #include <random>
 #include <string>
 #include <vector>

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <iostream>
-#include <system_error>
 #include <utility>
 
 #include "search/index/app_error.h"

@@ -6,9 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
-#include <vector>
 
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"

@@ -1,7 +1,6 @@
 #include "search/server/daemon_service.h"
 
 #include <exception>
-#include <string>
 #include <utility>
 #include <variant>
 

@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <string>
-#include <string_view>
 
 #include "base/async/channel.h"
 #include "base/async/guarded.h"

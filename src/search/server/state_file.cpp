@@ -4,7 +4,6 @@
 
 #include <cerrno>
 #include <system_error>
-#include <utility>
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"

@@ -11,7 +11,6 @@
 #include "search/index/app_error.h"
 #include "search/index/manifest_store.h"
 #include "search/workspace/base_snapshot.h"
-#include "search/workspace/candidate_id.h"
 #include "search/workspace/git_head.h"
 
 namespace brask::search {

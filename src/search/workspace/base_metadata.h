@@ -2,7 +2,6 @@
 // tells what its shards were built from, and "BASE_SNAPSHOT_KEY".
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <filesystem>
 #include <optional>

@@ -1,7 +1,6 @@
 #include "search/workspace/base_shards.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <iostream>
 

@@ -1,8 +1,6 @@
 #include "search/workspace/git_head.h"
 
-#include <algorithm>
 #include <string_view>
-#include <system_error>
 
 #include "base/files/link_target.h"
 #include "base/files/read_file.h"

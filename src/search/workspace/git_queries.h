@@ -6,7 +6,6 @@
 // std::system_error when git can't be started, and a Failure when git fails.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>

@@ -12,7 +12,6 @@
 #include <utility>
 
 #include "base/async/guarded.h"
-#include "base/async/task.h"
 #include "search/files/ignore_rules.h"
 #include "search/files/repository_files.h"
 #include "search/files/repository_paths.h"

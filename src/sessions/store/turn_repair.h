@@ -2,7 +2,6 @@
 #pragma once
 
 #include <optional>
-#include <string>
 
 #include "agent/engine_session.h"
 #include "agent/turn/session_meta.h"

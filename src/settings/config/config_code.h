@@ -3,11 +3,20 @@
 #pragma once
 
 #include "base/json/record_code.h"
-#include "settings/config/agent_identity_code.h"
+#include "settings/config/agent_identity.h"
 #include "settings/config/ai_config.h"
 #include "settings/config/skill_config.h"
 
 namespace brask {
+
+template <>
+struct JsonForm<AgentId> {
+  static AgentId read(JsonInput& in) {
+    auto id = JsonForm<std::string>::read(in);
+    return {is_legacy_agent_id(id) ? std::string(kStandardAgent) : std::move(id)};
+  }
+  static void write(JsonOutput& out, const AgentId& id) { out.text(id.text); }
+};
 
 // The profiles by the present ids of their agents.
 JsonObject canonical_agent_profiles(const JsonObject& profiles);

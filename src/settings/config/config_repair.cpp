@@ -1,10 +1,8 @@
 #include "settings/config/config_repair.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/log/log.h"
-#include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "settings/config/config_checks.h"
 

@@ -1,7 +1,6 @@
 // Mending settings that were right once: models that are gone, values out of range.
 #pragma once
 
-#include <string>
 #include <string_view>
 #include <vector>
 

@@ -1,7 +1,6 @@
 #include "settings/config/installer_handoff.h"
 
 #include <algorithm>
-#include <map>
 #include <optional>
 #include <string>
 #include <utility>

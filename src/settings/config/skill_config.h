@@ -1,7 +1,6 @@
 // Settings about skills, tools and plugins.
 #pragma once
 
-#include <cstdint>
 #include <map>
 #include <optional>
 #include <string>

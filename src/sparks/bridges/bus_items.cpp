@@ -5,7 +5,6 @@
 #include "base/or_say.h"
 #include "base/text/camel_case.h"
 #include "base/text/fill_in.h"
-#include "base/text/trim.h"
 #include "sparks/bridges/spark_bus.h"
 
 namespace brask {

@@ -1,7 +1,6 @@
 #include "sparks/bridges/spark_tools.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
@@ -282,8 +281,7 @@ class SparkTool final : public KernelTool {
   bool is_deferred() const override { return true; }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return !it_.intent; }
 
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
     if (!it_.intent) return {};
     const auto& [member, standard] = it_.subject;
     const bool calls = it_.run == use_tool;

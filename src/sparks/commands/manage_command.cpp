@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/files/read_file.h"
-#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
@@ -14,7 +13,6 @@
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
 #include "sparks/page/compile_page.h"
-#include "sparks/records/names.h"
 #include "sparks/store/customization.h"
 #include "sparks/store/spark_drafts.h"
 #include "sparks/store/spark_files.h"

@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "base/async/cancel.h"
 #include "base/async/fair_guarded.h"

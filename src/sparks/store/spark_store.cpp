@@ -5,7 +5,6 @@
 
 #include "base/files/entries_in.h"
 #include "base/files/json_file.h"
-#include "base/json/first_member.h"
 #include "base/json/json_or_null.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"

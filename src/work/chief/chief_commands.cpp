@@ -4,7 +4,6 @@
 #include "work/chief/chief_requests.h"
 #include "work/chief/coordinator/alerts.h"
 #include "work/chief/ledger/approval_ledger.h"
-#include "work/chief/ledger/overview_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/ledger/timeline_ledger.h"
 #include "work/chief/runs/assistants.h"

@@ -6,7 +6,6 @@
 #include "base/containers/once_each.h"
 #include "base/crypto/random.h"
 #include "base/sqlite/whole_database.h"
-#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "workspaces/catalog/project.h"

@@ -78,8 +78,7 @@ class JobTool final : public KernelTool {
   bool is_deferred() const override { return true; }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings& config) const override {
+  Intents permission_intents(const Json& arguments, const EngineSettings& config) const override {
     if (changes_no_files(effect_of(it_.name))) return {};
     if (it_.run == start_job) {
       return job_intents(jobs_, session_, arguments, config.workdir.text,

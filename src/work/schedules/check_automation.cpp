@@ -1,7 +1,5 @@
 #include "work/schedules/check_automation.h"
 
-#include <algorithm>
-
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/text/fill_in.h"

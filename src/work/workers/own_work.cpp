@@ -16,7 +16,6 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/file_lists.h"

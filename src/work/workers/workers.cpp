@@ -13,7 +13,6 @@
 #include "base/git/own_trees.h"
 #include "base/json/path_text.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"

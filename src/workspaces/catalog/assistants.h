@@ -4,8 +4,6 @@
 
 #include <optional>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "base/rpc/event_bus.h"
 #include "workspaces/catalog/workspace_store.h"

@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <string>
-#include <utility>
 
 #include "base/crypto/lenient_base64.h"
 #include "base/crypto/random.h"

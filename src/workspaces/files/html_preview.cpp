@@ -27,7 +27,6 @@
 #include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
-#include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/catalog/workspace_ext_state.h"

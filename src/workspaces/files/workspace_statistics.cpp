@@ -1,7 +1,6 @@
 #include "workspaces/files/workspace_statistics.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>

@@ -4,7 +4,6 @@
 #include <string_view>
 #include <utility>
 
-#include "base/json/first_member.h"
 #include "base/json/json.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"

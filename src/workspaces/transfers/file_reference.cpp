@@ -1,7 +1,5 @@
 #include "workspaces/transfers/file_reference.h"
 
-#include <algorithm>
-
 #include "base/failure.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/utf8.h"

@@ -3,12 +3,9 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <optional>
-#include <string>
-#include <string_view>
 #include <system_error>
 
 #include "base/async/descriptor.h"

@@ -1,12 +1,10 @@
 #include "extensions/skills/market/install_skill.h"
 
-#include <algorithm>
 #include <chrono>
 #include <system_error>
 
 #include "base/files/is_within.h"
 #include "base/files/place_for_programs.h"
-#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/http_client.h"
 #include "base/process/run.h"

@@ -1,5 +1,4 @@
 // Carrying out what the user has decided.
-#include <algorithm>
 #include <filesystem>
 
 #include "base/crypto/random.h"

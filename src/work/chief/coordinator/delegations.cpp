@@ -1,7 +1,6 @@
 // How assistants fare who work on a mission alone.
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
-#include "base/text/filled.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/records/tier_rules.h"
 

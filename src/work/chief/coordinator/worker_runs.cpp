@@ -16,7 +16,6 @@
 #include "work/chief/coordinator/alerts.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/alert_ledger.h"
-#include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/ledger/write_scope.h"
 #include "work/chief/records/chief_failure.h"

@@ -10,7 +10,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <utility>
 
 #include "base/async/fair_guarded.h"
 #include "base/files/living_processes.h"

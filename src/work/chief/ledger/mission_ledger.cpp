@@ -1,7 +1,6 @@
 #include "work/chief/ledger/mission_ledger.h"
 
 #include <algorithm>
-#include <map>
 
 #include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"

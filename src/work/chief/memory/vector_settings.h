@@ -1,8 +1,6 @@
 // VectorSettings: which service tells the Chief what his memories mean.
 #pragma once
 
-#include <filesystem>
-
 #include "base/files/saved_document.h"
 #include "memory/embeddings/embedding_settings.h"
 #include "work/chief/records/awareness.h"

@@ -1,6 +1,5 @@
 // A mission that an assistant works on alone, in a session of his.
 #include "agent/modes/agent_modes.h"
-#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/records/tier_rules.h"

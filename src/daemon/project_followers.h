@@ -2,8 +2,6 @@
 // renamed.
 #pragma once
 
-#include <exception>
-#include <string>
 #include <utility>
 #include <vector>
 

@@ -1,8 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <functional>
-
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"

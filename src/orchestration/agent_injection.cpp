@@ -1,7 +1,6 @@
 #include "orchestration/agent_injection.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
 
 #include "base/text/ascii.h"

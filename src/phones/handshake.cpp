@@ -1,7 +1,5 @@
 #include "phones/handshake.h"
 
-#include <cstdlib>
-
 #include "base/log/attempt.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"

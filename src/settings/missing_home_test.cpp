@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <string>
 
 #include "base/files/temporary_directory.h"
 #include "base/process/environment.h"

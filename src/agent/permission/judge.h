@@ -2,10 +2,7 @@
 // unasked?
 #pragma once
 
-#include <filesystem>
-#include <functional>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>

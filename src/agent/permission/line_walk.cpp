@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <span>
 
 #include "agent/permission/shown_files.h"
 #include "agent/workspace/shell.h"

@@ -1,7 +1,6 @@
 #include "agent/permission/losses.h"
 
 #include <algorithm>
-#include <iterator>
 #include <optional>
 #include <ranges>
 #include <system_error>

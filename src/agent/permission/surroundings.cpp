@@ -5,7 +5,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <iterator>
 #include <span>
 #include <system_error>
 

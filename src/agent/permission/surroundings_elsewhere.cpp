@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <array>
-#include <iterator>
 
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/surroundings.h"

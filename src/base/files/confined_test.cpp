@@ -5,7 +5,6 @@
 
 #include <fstream>
 #include <functional>
-#include <system_error>
 
 #include "base/files/temporary_directory.h"
 

@@ -10,7 +10,6 @@
 // order there.
 #pragma once
 
-#include <exception>
 #include <filesystem>
 #include <memory>
 #include <optional>

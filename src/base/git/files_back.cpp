@@ -1,6 +1,5 @@
 #include "base/git/files_back.h"
 
-#include <string>
 #include <system_error>
 #include <vector>
 

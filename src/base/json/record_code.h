@@ -5,7 +5,6 @@
 #include <bit>
 #include <bitset>
 #include <concepts>
-#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <type_traits>

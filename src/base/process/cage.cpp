@@ -16,7 +16,6 @@
 #include <cerrno>
 #include <cstddef>
 #include <exception>
-#include <span>
 #include <system_error>
 #include <vector>
 

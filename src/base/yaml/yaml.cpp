@@ -2,7 +2,6 @@
 
 #include <yaml-cpp/yaml.h>
 
-#include <limits>
 #include <utility>
 
 #include "base/text/numbers.h"

@@ -2,7 +2,6 @@
 // kept before they run. Where a file has changed or gone afterwards, that is on record as an edit.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <optional>

@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include <fstream>
-
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"

@@ -2,7 +2,6 @@
 // then. Whoever takes back what the command has done names them.
 #pragma once
 
-#include <filesystem>
 #include <set>
 #include <string>
 #include <string_view>

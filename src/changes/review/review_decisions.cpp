@@ -1,7 +1,6 @@
 #include "changes/review/review_decisions.h"
 
 #include <algorithm>
-#include <functional>
 #include <map>
 #include <system_error>
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
 
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"

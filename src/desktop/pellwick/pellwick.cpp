@@ -1,7 +1,6 @@
 #include "desktop/pellwick/pellwick.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <system_error>
 
 #include "base/files/readable_json.h"

@@ -1,7 +1,6 @@
 #include "memory/search/ranking.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "base/text/trim.h"

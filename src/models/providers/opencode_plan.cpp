@@ -1,7 +1,6 @@
 #include "models/providers/opencode_plan.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 
 #include "base/async/fair_guarded.h"

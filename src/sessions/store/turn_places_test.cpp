@@ -1,8 +1,6 @@
 // Which turns a chat has, at which place, whoever stores them, and when.
 #include <gtest/gtest.h>
 
-#include <set>
-
 #include "agent/history/session_tree.h"
 #include "agent/turn/session_meta.h"
 #include "base/files/json_file.h"

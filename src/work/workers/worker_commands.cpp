@@ -1,4 +1,3 @@
-#include <functional>
 
 #include "base/text/trim.h"
 #include "work/commands.h"

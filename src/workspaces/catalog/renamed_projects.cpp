@@ -1,7 +1,6 @@
 #include "workspaces/catalog/renamed_projects.h"
 
 #include <algorithm>
-#include <exception>
 
 #include "base/files/canonical_text.h"
 #include "base/files/drive_answers.h"

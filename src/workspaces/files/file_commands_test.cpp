@@ -6,7 +6,6 @@
 #include <sys/stat.h>
 
 #include <csignal>
-#include <fstream>
 #include <set>
 
 #include "base/async/parallel.h"

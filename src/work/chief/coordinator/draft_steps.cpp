@@ -1,6 +1,5 @@
 #include "work/chief/coordinator/draft_steps.h"
 
-#include <algorithm>
 #include <deque>
 #include <map>
 #include <set>

@@ -6,8 +6,10 @@
 #include <system_error>
 
 #include "base/files/is_within.h"
+#include "base/files/temporary_directory.h"
 #include "base/git/commits_made.h"
 #include "base/git/run_git.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -190,9 +192,8 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       };
       if (session == session_id) kept[*path].push_back({keep(it.before), keep(it.after)});
       // Earlier versions noted no steps.
-      const bool is_noted =
-          steps != noted.end() &&
-          std::ranges::count(steps->steps, it.time_ms(), &TurnStep::ended_at_ms) > 0;
+      const bool is_noted = steps != noted.end() && std::ranges::count(steps->steps, it.time_ms(),
+                                                                       &TurnStep::ended_at_ms) > 0;
       if (is_noted) continue;
       add_edit(session, *path,
                {.turn_id = it.turn_id,
@@ -297,12 +298,28 @@ std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::s
   if (file != then.files.end() && file->deleted) return "";
   const bool is_link = file != then.files.end() && file->mode == CheckpointFileRecord::kLink;
   if (file != then.files.end() && file->sha256 && !is_link) return file->sha256;
-  try {
-    const auto state = file_in_snapshot(then, workspace / path);
-    return state ? std::optional(digest_of(*state)) : std::nullopt;
-  } catch (const Failure&) {
-    return std::nullopt;
+  const auto [known, is_first] = asked.try_emplace(moment);
+  auto& held = known->second;
+  const auto ask = [&](const FilePaths& paths) {
+    const TemporaryDirectory folder;
+    const FilesOfThen files = files_of_then(then, paths, folder.path());
+    for (const auto& [it, state] : files.states) held[it] = digest_of(state);
+    for (const std::string& it : paths) held.try_emplace(it);
+  };
+  if (is_first) {
+    // Git takes as long for one file as for all on record.
+    FilePaths on_record;
+    for (const auto* const all : {&edits, &others}) {
+      for (const auto& [it, steps] : *all) on_record.insert(it);
+    }
+    for (const CheckpointFileRecord& it : then.files) on_record.erase(it.path);
+    attempt<Failure>("changes", "A checkpoint lacks some files", [&] { ask(on_record); });
   }
+  if (!held.contains(path)) {
+    held.try_emplace(path);
+    attempt<Failure>("changes", "A checkpoint lacks " + path, [&] { ask({path}); });
+  }
+  return held.at(path);
 }
 
 }  // namespace brask

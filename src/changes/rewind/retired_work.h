@@ -88,6 +88,9 @@ struct RetiredWork {
   // are in the order of their records then, and whatever no edit names is in doubt.
   bool clock_went_back = false;
 
+  // What held_at() has asked git for, by moments.
+  mutable std::map<std::size_t, std::map<std::string, std::optional<std::string>>> asked = {};
+
   // Adds the checkpoints at the boundaries of the turns, in order, and those in between.
   // `tells_all` is false for agents of other programs: they may run tools and not tell of them.
   void add(std::vector<TurnCheckpointRecord> checkpoints,

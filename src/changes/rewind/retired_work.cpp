@@ -24,7 +24,8 @@ namespace fs = std::filesystem;
 namespace {
 
 // A recorded path as one from the top of the workspace, whatever links are there by now. Nothing
-// when it is elsewhere, or in git's own files: those are for the user to look after.
+// when it is elsewhere, or in git's own files: those are for the user to look after. What a folder
+// inside has of git goes and comes with it.
 std::optional<std::string> path_in(const fs::path& workspace, const fs::path& recorded) {
   fs::path inside;
   if (is_within(recorded, workspace)) {
@@ -41,8 +42,7 @@ std::optional<std::string> path_in(const fs::path& workspace, const fs::path& re
     }
   }
   if (inside.empty() || inside == ".") return std::nullopt;
-  const bool is_gits = std::ranges::any_of(
-      inside, [](const fs::path& name) { return equal_ignoring_case(name.native(), ".git"); });
+  const bool is_gits = equal_ignoring_case(inside.begin()->native(), ".git");
   return is_gits ? std::nullopt : std::optional(inside.native());
 }
 
@@ -190,7 +190,8 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
             .blob = is_kept && !then.link ? review.blob_path(state.blob_id.value()) : fs::path(),
             .mode = then.mode};
       };
-      if (session == session_id) kept[*path].push_back({keep(it.before), keep(it.after)});
+      if (session == session_id)
+        kept[*path].push_back({keep(it.before), keep(it.after), it.folder_mode});
       // Earlier versions noted no steps.
       const bool is_noted = steps != noted.end() && std::ranges::count(steps->steps, it.time_ms(),
                                                                        &TurnStep::ended_at_ms) > 0;

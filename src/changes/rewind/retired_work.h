@@ -32,6 +32,7 @@ struct KeptState {
 };
 struct KeptEdit {
   KeptState before, after;
+  std::optional<std::uint32_t> folder_mode = {};  // see OperationRecord
 };
 
 // To be filled in this order: the checkpoints, the reviews, the moments of others, the moment of

@@ -427,6 +427,15 @@ GitCall::Changed GitCall::files_changed() const {
       has_option(command.words, "", {"check", "stat", "numstat", "summary", "cached"}) &&
       !has_option(command.words, "", {"apply"});
   if (subcommand() == "apply" && !only_tells) changed.filled = {{.text = "."}};
+  const std::span given =
+      std::span(command.words).subspan(std::min<std::size_t>(command.words.size(), 2));
+  const bool removes_tree = subcommand() == "worktree" && !given.empty() &&
+                            given[0].text == "remove" && has_option(given, "f", {"force"});
+  if (removes_tree) {
+    std::ranges::copy_if(given.subspan(1), std::back_inserter(changed.removed),
+                         [](const ShellWord& it) { return !it.text.starts_with('-'); });
+    return changed;
+  }
   const bool removes = subcommand() == "rm", moves = subcommand() == "mv";
   const bool restores = subcommand() == "restore" || subcommand() == "checkout";
   if ((!removes && !moves && !restores) || has_option(command.words, "", {"cached"}) ||
@@ -460,6 +469,12 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
                          ((name == "checkout" || name == "switch" || name == "checkout-index") &&
                           has_option(given, "f", {"force", "discard-changes"}));
   const bool restores = (name == "checkout" || name == "restore") && !only_unstages(*this);
+  // Who says so twice means repositories in there as well.
+  std::size_t forced = 0;
+  for (const ShellWord& it : given) {
+    const bool is_short = it.text.starts_with('-') && !it.text.starts_with("--");
+    forced += it.text == "--force" ? 1 : is_short ? std::ranges::count(it.text, 'f') : 0;
+  }
   Cleared cleared;
   if (!cleans && !takes_all && !restores) return cleared;
   const auto top = around.top_of_tree(directory);
@@ -474,8 +489,8 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
     const auto names = around.git(from, std::move(question));
     cleared.is_all &= names.has_value();
     for (const std::string_view file : split_records(names ? *names : std::string_view())) {
-      // Repositories in there stay.
-      if (!file.ends_with('/')) files.push_back((name == "clean" ? directory : *top) / file);
+      if (file.ends_with('/') && (!cleans || forced < 2)) continue;
+      files.push_back((name == "clean" ? directory : *top) / file);
     }
   };
   const path& from = words.paths.empty() && !cleans ? *top : directory;

@@ -36,6 +36,13 @@ bool writes(const ShellCommand& command) {
                              (touched && !touched->changed.empty()));
 }
 
+// Whether it does nothing to a file that the line has moved before.
+bool leaves_what_was_moved(const ShellCommand& command) {
+  const auto touched = touched_by(command);
+  return moves(command) || (touched && touched->only_reads) ||
+         (!command.words.empty() && program_name(command.words[0].text) == "mkdir");
+}
+
 // What of a working tree is kept, found out only when somebody needs to know.
 class Keeping {
  public:
@@ -53,7 +60,8 @@ class Keeping {
   std::optional<path> lost_with(const path& file) {
     if (!git_ || !is_within(file, git_->top)) return file;
     const LeftOut& unkept = left_out();
-    if (keeps_nothing_) return file;
+    // Nothing has the commits and what is parked when all of it goes.
+    if (keeps_nothing_ || file.filename() == ".git") return file;
     for (path at = file; at.has_relative_path(); at = at.parent_path()) {
       if (unkept.contains(at)) return at;
     }
@@ -68,6 +76,9 @@ class Keeping {
   bool is_passing(const path& file, const path& lost_with) const {
     if (!git_ || !is_within(file, git_->top)) {
       std::error_code error;
+      for (path at = file; at != project_ && at.has_relative_path(); at = at.parent_path()) {
+        if (is_cache(at)) return true;
+      }
       const bool is_cached = std::ranges::find(file, path(".cache")) != file.end();
       return !is_within(file, project_) && (is_cached || is_within(file, "/tmp") ||
                                             is_within(file, fs::temp_directory_path(error)));
@@ -89,8 +100,12 @@ class Keeping {
       }
       const auto end = std::find_if(first, lost.end(),
                                     [&](const auto& it) { return !is_within(it.first, folder); });
-      Loss whole{.is_passing = is_passing(folder, folder)};
-      for (auto it = first; it != end; ++it) whole.is_written |= it->second.is_written;
+      Loss whole{.is_unsure = true, .is_passing = is_passing(folder, folder)};
+      for (auto it = first; it != end; ++it) {
+        whole.is_written |= it->second.is_written;
+        whole.is_unsure &= it->second.is_unsure;
+        whole.is_moved |= it->second.is_moved;
+      }
       lost.erase(first, end);
       lost.emplace(folder, whole);
     }
@@ -135,7 +150,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   const auto is_device = [&](const path& file) {
     return is_within(file, "/dev") && !is_within(file, *here);
   };
-  const auto note = [&](const path& given, Loss loss) {
+  const auto note_one = [&](const path& given, Loss loss) {
     path file = given.lexically_normal();
     if (!file.has_filename()) file = file.parent_path();
     std::error_code error;
@@ -147,14 +162,25 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
     known->second.is_written |= loss.is_written;
     known->second.is_unsure &= loss.is_unsure;
+    known->second.is_moved |= loss.is_moved;
+  };
+  // SQLite has the newest rows of a database in a file beside it, and whoever opens that next takes
+  // them up. So they are one thing.
+  const auto note = [&](const path& file, const Loss& loss) {
+    for (const char* const part : {"", "-wal", "-shm", "-journal"})
+      note_one(path(file) += part, loss);
   };
   const Surroundings& around = surroundings_here();
   const ShellLine line = read_line(command.command);
   const path directory = command.workdir.empty() ? *here : written_path(*here, command.workdir);
-  // Keep no file back, and so hear of all that the command changes.
+  // Keep no file back, and so hear of all that the command changes. What comes into a folder leaves
+  // the rest there as it is.
   const KeptFiles written{.hold =
                               [&](const path& file) {
-                                note(file, {.is_written = true});
+                                std::error_code error;
+                                if (!fs::is_directory(file, error)) {
+                                  note(file, {.is_written = true});
+                                }
                                 return false;
                               },
                           .hold_unnamed = false};
@@ -167,12 +193,14 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
       .may_lie_below = [&](const path& it) { return !losses.contains(it.lexically_normal()); },
       .hold_moved = false};
   kept_file_changed(line, directory, written, removed, around);
-  // What is only moved is still there, unless it's written then, or has taken the place of another
-  // file, with which it would go again.
-  const auto is_written = [](const auto& it) { return it.second.is_written; };
-  if (std::ranges::any_of(line.commands, moves) &&
-      (std::ranges::any_of(line.commands, writes) || std::ranges::any_of(losses, is_written))) {
-    removed.hold = written.hold;
+  if (std::ranges::any_of(line.commands, moves)) {
+    const Loss moved{.is_written = std::ranges::any_of(line.commands, writes),
+                     .is_unsure = std::ranges::all_of(line.commands, leaves_what_was_moved),
+                     .is_moved = true};
+    removed.hold = [&](const path& file) {
+      note(file, moved);
+      return false;
+    };
     removed.hold_moved = true;
     kept_file_changed(line, directory, written, removed, around);
   }

@@ -55,9 +55,19 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
              {"git clean -fdx -e '*.db'", ".env, data/0.csv, data/1.csv and 3 others"},
              {"rm data/only.csv .env", ".env, data/only.csv"},
              {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
-             {"make > log", ""}}) {
+             {"make > log", ""},
+             {"git clean -fdX data; rm .git/index.lock", "data"},
+             {"rm -rf .git", ".git"}}) {
     EXPECT_EQ(names(line), expected) << line;
   }
+  // Whole repositories and working trees, with what their own git ignores.
+  project.git({"init", "-q", "data/inner"});
+  project.git({"commit", "-q", "--allow-empty", "-m", "x"});
+  project.git({"worktree", "add", "-q", "build/tree"});
+  EXPECT_EQ(names("git clean -fdx data/inner"), "");
+  EXPECT_EQ(names("git clean -ffdx data/inner"), "data/inner");
+  EXPECT_EQ(names("git worktree remove build/tree"), "");
+  EXPECT_EQ(names("git worktree remove --force build/tree"), "build/tree");
   EXPECT_EQ(names("rm a.cpp", "/src"), "src/a.cpp");  // a part has no checkpoints
 }
 
@@ -70,12 +80,14 @@ TEST_F(LossesTest, NamesLastWhatProgramsMakeAgain) {
 
 // Programs of which nobody knows what they do may write each file that they are given.
 TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
+  for (const char* file : {"data/my.db", "data/my.db-wal"}) project.write(file, "rows");
   run({.program = "sh",
        .arguments = {"-c", "mkdir in; cp -r data in; tar cf in/a.tar .env new.txt"},
        .directory = project.path()});
   for (const auto& [line, expected] :
        Cases{{"mogrify -resize 50% data/[01].csv", "data/0.csv, data/1.csv"},
              {"sqlite3 data/only.csv 'delete from a'", "data/only.csv"},
+             {"sqlite3 data/my.db 'delete from a'", "data/my.db, data/my.db-wal"},
              {"python3 src/a.cpp --out=data/0.csv", "data/0.csv"},
              {"for f in data/[01]*; do optipng \"$f\"; done", "data/0.csv, data/1.csv"},
              {"find data -name 'o*' -exec mogrify {} +", "data/only.csv"},
@@ -83,7 +95,8 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
              {"cp -r in/data .", "data"},
              {"cat data/0.csv | wc -l", ""},
              {"tar cf b.tar data/0.csv", ""},
-             {"mkdir old && mv .env data old", ""},
+             {"mkdir old && mv .env old && mogrify old/.env", ".env"},
+             {"cp new.txt data; mv new.txt data", ""},
              {"npm test && pytest src", ""}}) {
     const Losses found = lost(line);
     EXPECT_EQ(named_briefly(found, project.path()), expected) << line;
@@ -93,7 +106,7 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
   for (const auto& [line, is_written] :
        std::vector<std::pair<std::string, bool>>{{"rm .env", false},
                                                  {"rm .env && mv new.txt old", false},
-                                                 {"mv .env data/0.csv", true},
+                                                 {"mv .env data/0.csv", false},
                                                  {"mv .env a && mogrify a", true},
                                                  {"truncate -s 0 .env", true}}) {
     EXPECT_EQ(lost(line).begin()->second.is_written, is_written) << line;
@@ -112,6 +125,7 @@ TEST_F(LossesTest, KnowsWhereNothingIsKept) {
                                               {"rm notes.txt; make", "notes.txt"},
                                               {"for f in *; do wc -l $f; done", ""},
                                               {"mkdir new && mv gone new", ""},
+                                              {"mv src/a.cpp src/b.cpp", "src/a.cpp"},
                                               {"cat notes.txt | sort > sorted", ""}}) {
       EXPECT_EQ(names(line), expected) << line;
     }

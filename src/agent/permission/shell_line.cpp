@@ -233,6 +233,7 @@ class LineReader {
       line_.commands.push_back(std::move(inner));
     }
     std::ranges::move(read.variables, std::back_inserter(line_.variables));
+    line_.runs_on |= read.runs_on;
   }
 
   void read_next() {
@@ -255,6 +256,7 @@ class LineReader {
         if (skip(">")) return read_output();
         if (!skip("&")) {
           is_odd();
+          line_.runs_on = true;
           return end_command(false);
         }
         end_command(true);

@@ -48,6 +48,8 @@ struct ShellLine {
   bool is_plain = true;
   // The same, but ";", "||" and ends of lines may stand between its commands as well.
   bool is_clear = true;
+  // Some of it may go on when the shell has ended: what stands before "&".
+  bool runs_on = false;
   // What it puts into variables. In a loop one of them gets many values.
   std::vector<ShellVariable> variables = {};
 };

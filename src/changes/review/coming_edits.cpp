@@ -34,16 +34,21 @@ namespace {
 constexpr const char* kNote = ".json";
 fs::path note_of(const fs::path& kept) { return kept.native() + kNote; }
 
+// Begins the names of both where the command may go on.
+constexpr const char* kLeft = "left-";
+
 // That change, and the digest of what it is to leave, if anybody knows. An agent that tells of its
 // edit when it writes may have done so before the file was kept.
 struct ComingEdit : OperationRecord {
   std::optional<std::string> left = {};
   bool is_kept_late = false;
+  std::uint64_t found_at_ms = 0;  // when what was there had come, if the command may go on
 
   static void fields(auto& f, auto& it) {
     OperationRecord::fields(f, it);
     f("left", it.left);
     f("kept_late", it.is_kept_late);
+    f("found_at_ms", it.found_at_ms, omit_if(it.found_at_ms == 0));
   }
 };
 
@@ -110,7 +115,7 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
   const fs::path folder = ReviewFiles::coming_contents(recording.store.directory_of(scope));
   const fs::path place = named_on_disk(written_path(recording.root, path));
   const bool is_removed = left == "";
-  struct stat status = {};
+  struct stat status = {}, around = {};
   bool is_new = false;
   if (!scope.is_remote) {
     is_new = (is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status)) != 0;
@@ -139,6 +144,9 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
       coming.before.existed = !is_new;
       if (!is_new) {
         coming.before.mode = status.st_mode & 07777;
+        if (is_removed && ::stat(place.parent_path().c_str(), &around) == 0) {
+          coming.folder_mode = around.st_mode & 07777;
+        }
         coming.is_kept_late =
             by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
       }
@@ -162,6 +170,15 @@ void record_kept(OpenReview& review, NewEdits& edits, const fs::path& kept,
   if (coming) take_up(review, edits, *coming, kept, found_at_ms);
 }
 
+void leave_kept(const fs::path& kept, std::uint64_t found_at_ms) {
+  auto coming = read_json_file<ComingEdit>(note_of(kept));
+  if (!coming) return;
+  coming->found_at_ms = found_at_ms;
+  const fs::path left = kept.parent_path() / (kLeft + kept.filename().native());
+  fs::rename(kept, left);
+  write_json_file(note_of(left), *coming, {.mode = kOwnerOnly, .may_be_lost = true});
+}
+
 void OpenReview::take_up_lost_edits() {
   std::optional<std::set<std::string>> living;
   for (const fs::path& note : entries_in(ReviewFiles::coming_contents(directory_))) {
@@ -173,10 +190,13 @@ void OpenReview::take_up_lost_edits() {
       if (!living) living = store_.processes().all();
       if (std::ranges::any_of(*living, std::bind_front(is_by, note))) continue;
       const fs::path kept = fs::path(note).replace_extension();
+      const auto coming = read_json_file<ComingEdit>(note);
+      const bool is_left = note.filename().native().starts_with(kLeft);
+      if (is_left && coming && digest_at(place_of(coming->file_path)) == digest_at(kept)) continue;
       remove_half_written();
-      if (const auto coming = read_json_file<ComingEdit>(note)) {
+      if (coming) {
         NewEdits edits(*this, coming->session_id);
-        take_up(*this, edits, *coming, kept);
+        take_up(*this, edits, *coming, kept, coming->found_at_ms);
         edits.save(EventBus(0));
       }
       fs::remove(note);

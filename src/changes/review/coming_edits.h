@@ -27,4 +27,8 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
 void record_kept(OpenReview& review, NewEdits& edits, const std::filesystem::path& kept,
                  std::uint64_t found_at_ms);
 
+// The same of a command that may go on behind its call: whoever opens the review next finds out
+// what has become of the file, and for a day at most.
+void leave_kept(const std::filesystem::path& kept, std::uint64_t found_at_ms);
+
 }  // namespace brask

@@ -1,5 +1,6 @@
 #include "changes/review/command_losses.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -7,16 +8,20 @@
 #include <system_error>
 #include <utility>
 
+#include "agent/permission/shell_line.h"
 #include "base/async/cancel.h"
 #include "base/async/guarded.h"
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/made_again.h"
+#include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
+#include "changes/review/moved_files.h"
 #include "changes/review/writing.h"
 
 namespace brask {
@@ -44,11 +49,17 @@ struct Place {
   bool can_be_kept = true;
 };
 
-void look_at(const fs::path& file, const fs::file_status& status, Place& place) {
+// What nobody may read is a place of its own, so that all around it is kept.
+void look_at(const fs::path& file, const fs::file_status& status, Place& place,
+             std::vector<Place>& places) {
   std::error_code error;
   if (fs::is_regular_file(status)) {
+    if (::access(file.c_str(), R_OK) != 0) {
+      places.push_back({.path = file, .loss = place.loss, .can_be_kept = false});
+      return;
+    }
     place.size += fs::file_size(file, error);
-    place.can_be_kept &= !error && ::access(file.c_str(), R_OK) == 0;
+    place.can_be_kept &= !error;
   } else if (!fs::is_symlink(status)) {
     return;  // such as a socket
   }
@@ -63,25 +74,32 @@ void look_into(const fs::path& path, const Loss& loss, std::vector<Place>& place
   std::error_code error;
   const fs::file_status status = fs::symlink_status(path, error);
   if (!fs::is_directory(status)) {
-    look_at(path, status, place);
+    look_at(path, status, place, places);
     places.push_back(std::move(place));
     return;
   }
-  fs::recursive_directory_iterator it(path, error);
+  // What is in a folder that nobody may read nobody removes.
+  fs::recursive_directory_iterator it(path, fs::directory_options::skip_permission_denied, error);
   for (const fs::recursive_directory_iterator end; !error && it != end && place.can_be_kept;
        it.increment(error)) {
     std::error_code gone;
     const fs::file_status inside = it->symlink_status(gone);
     if (!fs::is_directory(inside)) {
-      look_at(it->path(), inside, place);
+      look_at(it->path(), inside, place, places);
     } else if (is_made_again(it->path())) {
       it.disable_recursion_pending();
-      if (!is_cache(it->path())) look_into(it->path(), {loss.is_written, true, true}, places);
+      if (!is_cache(it->path())) {
+        look_into(it->path(), {loss.is_written, true, true, loss.is_moved}, places);
+      }
     }
   }
   place.can_be_kept &= !error;
   places.push_back(std::move(place));
 }
+
+// Then nobody has to hear of it. It's kept all the same where there is room: whoever removes it
+// at its new place, or goes back, may know nothing of the old one.
+bool is_only_moved(const Loss& loss) { return loss.is_moved && loss.is_unsure; }
 
 // Small files come first, such as keys.
 Sorted sort_out(const Losses& losses) {
@@ -89,7 +107,7 @@ Sorted sort_out(const Losses& losses) {
   std::vector<Place> places;
   for (const auto& [path, loss] : losses) {
     if (loss.is_passing) {
-      sorted.unkept.emplace(path, loss);
+      if (!is_only_moved(loss)) sorted.unkept.emplace(path, loss);
     } else {
       look_into(path, loss, places);
     }
@@ -103,30 +121,40 @@ Sorted sort_out(const Losses& losses) {
     const bool has_room = place.size <= room && (error || place.size <= disk.available / 2) &&
                           sorted.kept.size() + place.files.size() <= kMostFiles;
     if (!place.can_be_kept || !has_room) {
-      sorted.unkept.emplace(place.path, place.loss);
+      if (!is_only_moved(place.loss)) sorted.unkept.emplace(place.path, place.loss);
       continue;
     }
     room -= place.size;
     for (fs::path& file : place.files) {
       Loss& loss = sorted.kept[std::move(file)];
       loss.is_written |= place.loss.is_written;
+      loss.is_moved |= place.loss.is_moved;
+      loss.is_unsure |= place.loss.is_unsure && !place.loss.is_passing;
     }
   }
   return sorted;
 }
 
+// Which file or link it is, under any name.
+std::string identity_of(const fs::path& place) {
+  struct stat status;
+  if (::lstat(place.c_str(), &status) != 0 || !S_ISLNK(status.st_mode)) return file_identity(place);
+  return std::to_string(status.st_ino) + " -> " + glance(place).link.value_or("");
+}
+
 std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
   std::erase_if(unkept, [](const auto& it) { return it.second.is_unsure || it.second.is_passing; });
   return unkept.empty() ? ""
-                        : "There is no room to keep " + named_briefly(unkept, root.text) +
+                        : "There is no way to keep " + named_briefly(unkept, root.text) +
                               ", which will never come back";
 }
 
 }  // namespace
 
 Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, bool runs_on) {
-  const Losses losses = lost_by(command, root, left_out_of_checkpoints);
-  Losses unkept = runs_on ? losses : sort_out(losses).unkept;
+  Losses unkept = lost_by(command, root, left_out_of_checkpoints);
+  if (!runs_on) unkept = sort_out(unkept).unkept;
+  std::erase_if(unkept, [](const auto& it) { return is_only_moved(it.second); });
   if (unkept.empty() && may_lose_any(command, root, left_out_of_checkpoints)) unkept[""];
   return unkept;
 }
@@ -152,13 +180,18 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
       edited.insert(review.place_of(it.file_path));
     }
   }
+  const bool runs_on = read_line(command.command).runs_on;
   std::uint64_t latest = 0;
   for (const auto& [place, loss] : losses) {
     throw_if_cancelled();
     File file{.place = place, .before = glance(place)};
     file.kept = keep_before(*recording_, by_, place, loss.is_written ? kWhatIsThere : "", {});
     file.stamp = json_file_stamp(place);
-    file.is_followed = loss.is_written && edited.contains(resolved_path(recording_->root, place));
+    if (loss.is_moved) file.identity = identity_of(place);
+    file.is_followed = (loss.is_written || loss.is_moved) &&
+                       edited.contains(resolved_path(recording_->root, place));
+    // Who only names a file may leave it alone, and the user may write it then.
+    file.may_go_later = runs_on && file.kept && !loss.is_unsure;
     latest = std::max(latest, file.before.changed_at_ms);
     files_.push_back(std::move(file));
   }
@@ -178,12 +211,44 @@ CommandLosses::~CommandLosses() {
   for (File& it : files_) left.lock()->push_back(std::move(it.kept));
 }
 
+std::set<fs::path> CommandLosses::find_moved() const {
+  std::set<std::string> gone;
+  for (const File& it : files_) {
+    if (!it.identity.empty() && !glance(it.place).exists) gone.insert(it.identity);
+  }
+  std::set<fs::path> moved;
+  std::error_code error;
+  constexpr auto kPassOver = fs::directory_options::skip_permission_denied;
+  for (fs::recursive_directory_iterator it(recording_->root, kPassOver, error), end;
+       !gone.empty() && !error && it != end; it.increment(error)) {
+    if (it->path().filename() == ".git") {
+      it.disable_recursion_pending();
+    } else if (gone.erase(identity_of(it->path())) > 0) {
+      moved.insert(it->path());
+    }
+  }
+  // Where they have taken the place of another file, that one has changed and none has come.
+  for (const File& it : files_) moved.erase(it.place);
+  if (!moved.empty() && git_directories(recording_->root)) {
+    const std::string tracked = git_bytes(recording_->root, {"ls-files", "-z"});
+    for (const std::string_view it : split_records(tracked)) moved.erase(recording_->root / it);
+  }
+  return moved;
+}
+
 void CommandLosses::record() {
-  std::erase_if(files_, [](const File& it) {
-    const auto now = json_file_stamp(it.place);
-    return it.stamp == now || (it.is_followed && !now);
+  const auto is_as_before = [](const File& it) {
+    return it.before.link ? it.before.link == glance(it.place).link
+                          : it.stamp == json_file_stamp(it.place);
+  };
+  for (const File& it : files_) {
+    if (it.may_go_later && is_as_before(it)) leave_kept(*it.kept, it.before.changed_at_ms);
+  }
+  std::erase_if(files_, [&](const File& it) {
+    return is_as_before(it) || (it.is_followed && !glance(it.place).exists);
   });
   if (files_.empty()) return;
+  const auto moved = find_moved();  // nobody waits for the review yet
   OpenReview review = recording_->store.open(recording_->scope);
   NewEdits edits(review, by_.session_id);
   for (const File& it : files_) {
@@ -194,12 +259,22 @@ void CommandLosses::record() {
       if (fs::hard_link_count(*it.kept, error) > 1 && !error) {
         const fs::path copy = it.kept->native() + ".copy";
         copy_file_to(*it.kept, copy);
+        fs::last_write_time(copy, fs::last_write_time(*it.kept));
         fs::rename(copy, *it.kept);
       }
       record_kept(review, edits, *it.kept, it.before.changed_at_ms);
     } else if (it.before.link && !glance(it.place).exists) {
       edits.add(edit_by(*recording_, by_, it.place), it.before, {});
     }
+  }
+  // Else they would be there twice when the old places have them again.
+  for (const fs::path& it : moved) {
+    OperationRecord edit = edit_by(*recording_, by_, it.parent_path());
+    edit.file_path = fs::path(edit.file_path) / it.filename();  // of a link itself
+    if (edit.real_path) edit.real_path = fs::path(*edit.real_path) / it.filename();
+    FileState now = look(it);
+    now.changed_at_ms = 0;  // it has come just now, whatever its time says
+    edits.add(std::move(edit), {}, now);
   }
   edits.save(recording_->events);
 }

@@ -23,7 +23,7 @@ struct CommandLossesTest : testing::Test {
         "git -c user.name=a -c user.email=a@b commit -qm Site; mkdir -p uploads/in/dist build;"
         "for i in a b in/c; do echo photo $i > uploads/$i.jpg; done; chmod 640 uploads/a.jpg;"
         "echo plan > uploads/in/dist/plan; echo KEY=1 > .env; echo 1 > build/a.o; ln -s a.jpg "
-        "uploads/link");
+        "uploads/link; ln -s none uploads/dangling");
   }
 
   std::string in_shell(const std::string& line) const {
@@ -73,8 +73,8 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
     std::size_t edits;
   };
   for (const auto& [line, count] : std::vector<Case>{
-           {"rm -r uploads", 5},
-           {"git clean -fdx -e build", 6},
+           {"rm -r uploads", 6},
+           {"git clean -fdx -e build", 7},
            {"for i in uploads/*.jpg; do truncate -s 1 $i; done", 2},
            {"sed -i s/1/2/ .env; rm .env", 1},
            {"echo KEY=2 > .env; echo 2 > index.html; git checkout index.html", 1},
@@ -82,6 +82,9 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
            {"chmod 600 uploads/a.jpg; sed -i s/photo/x/ uploads/a.jpg", 1},
            {"mv .env uploads/a.jpg", 2},
            {"mkdir old && mv uploads/a.jpg old && echo > old/a.jpg; rm -r old", 1},
+           {"mv uploads old", 12},
+           {"mv uploads old && rm -r old", 6},
+           {"mkdir old; mv .env old; mv uploads/link build", 4},
            // Nothing is destroyed.
            {"cat .env; python3 -c 1 uploads/a.jpg; rm none", 0},
            {"mv .env env && mv env .env", 0},
@@ -92,8 +95,19 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
     EXPECT_EQ(all(), before) << line;
     EXPECT_EQ(edits(), 0u) << line;
   }
-  run_command("mv uploads old");
-  EXPECT_EQ(edits(), 0u) << "it's all there";
+}
+
+// The shell has ended long before.
+TEST_F(CommandLossesTest, BringsBackWhatGoesLater) {
+  const std::string before = all();
+  const TurnOfTool by{"s", "t", 1, "ExecCommand"};
+  recorder.keep_lost_by(by, {"(sleep 9; rm -r uploads/in) &", ""}).reset();
+  EXPECT_EQ(edits(), 0u);
+  in_shell("rm -r uploads/in");
+  EXPECT_EQ(edits(), 2u);
+  EXPECT_EQ(kept(), 0u);
+  reject_all();
+  EXPECT_EQ(all(), before);
 }
 
 // The disk would have to keep what the command was to get rid of.

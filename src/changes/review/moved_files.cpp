@@ -122,6 +122,7 @@ std::map<fs::path, bool> removed_by_commits(const fs::path& top, std::uint64_t s
 }  // namespace
 
 std::string file_identity(const fs::path& place) { return look_at(place).text; }
+std::uint64_t born_at(const fs::path& place) { return look_at(place).born_ms; }
 
 FoundFiles find_lost(const fs::path& root, std::map<fs::path, LostFile> lost,
                      const std::set<fs::path>& made, std::vector<CheckpointSnapshot> moments) {

@@ -48,6 +48,8 @@ struct OperationRecord {
   // Where a command had taken the file from, if that is all that has become of it or the rest is
   // the command's doing as well.
   std::optional<std::string> moved_from = {};
+  // The permissions of the folder from which it was removed, since that may go as well.
+  std::optional<std::uint32_t> folder_mode = {};
   std::string operation_type;
   std::string tool_name;
   RecordedState before;
@@ -73,6 +75,7 @@ struct OperationRecord {
     f("before_link", it.before.link);
     f("before_mode", it.before.mode);
     f("file_path", it.file_path, required);
+    f("folder_mode", it.folder_mode);
     f("lines_added", it.lines_added, required);
     f("lines_modified", it.lines_modified, required);
     f("lines_removed", it.lines_removed, required);

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/files/is_within.h"
+#include "base/files/made_again.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -34,6 +35,7 @@ namespace {
 constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
 constexpr const char* kChangedBetween = "File '{}' changed between captured turns";
 constexpr const char* kLinked = "A link that stays leads there";
+constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // All that is in a folder, but for folders.
@@ -76,6 +78,7 @@ class Planner {
     // These go back to what others have committed.
     if (!as_committed_.empty()) take_from_checkpoint(as_committed(), std::move(as_committed_));
     keep_what_was_merged();
+    keep_what_is_there_alone();
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
@@ -225,7 +228,7 @@ class Planner {
     if (now != then.path) {
       if (is_taken(then.path)) {
         plan_.leave({then.path}, kOthersToo);
-        return leave(now, "It was moved, and can't go back to its old place");
+        return leave(now, kHasMoved);
       }
       moved_.emplace_back(then.path, now);
       if (then.moment) {
@@ -456,13 +459,21 @@ class Planner {
       const bool is_seen = present.path == path && !fs::is_symlink(place);
       change.is_expected = expect_digest(is_seen ? present.text : digest_at(place));
     }
-    if (then.exists()) {
+    constexpr std::string_view kLink = "-> ";
+    if (then.text.starts_with(kLink)) {
+      change.content = [leads_to = then.text.substr(kLink.size())] { return leads_to; };
+      change.is_link = true;
+    } else if (then.exists()) {
       const KeptState* const state = work_.find_kept(path, then.text, then.moment.has_value());
       if (!state) return false;
       change.content = [blob = state->blob] { return read_file(blob).value(); };
+      change.stored_at = state->blob;
       change.mode = state->mode;
     } else if (!is_here) {
       return true;
+    }
+    for (const KeptEdit& it : of_file(work_.kept, path)) {
+      if (!change.folder_mode) change.folder_mode = it.folder_mode;
     }
     changes_.emplace(path, std::move(change));
     return true;
@@ -516,9 +527,31 @@ class Planner {
   void keep_what_has_moved() {
     for (const auto& [old, now] : moved_) {
       if (goes(now) && !changes_.contains(old) && plan_.left.contains(old)) {
-        leave(now, "It was moved, and can't go back to its old place");
+        leave(now, kHasMoved);
       }
     }
+  }
+
+  // A folder that git ignores may have had more than anybody could keep before a command moved it.
+  // Its files are older than the turns, and new to all checkpoints.
+  void keep_what_is_there_alone() {
+    if (work_.moments.empty()) return;
+    const CheckpointSnapshot& then = work_.moments.front();
+    const bool is_any_lost = std::ranges::any_of(then.ignored, [&](const std::string& path) {
+      const auto kept = work_.edits.lower_bound(path);
+      const fs::path place = work_.workspace / path;
+      return !is_there(place) && !is_cache(place) &&
+             (kept == work_.edits.end() || !kept->first.starts_with(path));
+    });
+    if (!is_any_lost) return;
+    FilePaths older;
+    for (const auto& [path, change] : changes_) {
+      const bool is_back = std::ranges::count(moved_, path, &decltype(moved_)::value_type::second);
+      const std::uint64_t born = born_at(change.path);
+      const bool is_older = born > 0 && born < then.captured_at_ms;
+      if (goes(path) && !is_back && is_older && !fs::is_empty(change.path)) older.insert(path);
+    }
+    for (const std::string& path : older) leave(path, kHasMoved);
   }
 
   // A file may have been in the middle of a merge that somebody has ended since. Without that
@@ -527,7 +560,11 @@ class Planner {
     const auto git = git_directories(work_.workspace);
     if (!git || !git->under_way().empty()) return;
     std::vector<std::string> merged;
+    constexpr std::uintmax_t kLarge = 8 << 20;
+    std::error_code none;
     for (const auto& [path, change] : changes_) {
+      const std::uintmax_t size = fs::file_size(change.stored_at, none);
+      if (!none && size > kLarge) continue;  // no text that anybody merges
       if (change.content && has_conflicts(change.content()) &&
           !has_conflicts(read_file(work_.workspace / path).value_or(""))) {
         merged.push_back(path);

@@ -1099,6 +1099,19 @@ TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
                                    testing::Pair("taken", "by the user\n")));
 }
 
+// There were too many to be kept before the command.
+TEST_F(Restore, KeepsWhatWasMovedOutOfAnIgnoredFolder) {
+  work.write(".gitignore", "photos/\n");
+  work.commit();
+  work.write("photos/1.jpg", "the only one");
+  const auto then = capture("then");
+  fs::rename(work / "photos", work / "album");
+  work.write("album/index", "made by the command");
+  const RestorePlan plan = plan_restore(since(then));
+  EXPECT_EQ(left_by(plan), FilePaths{"album/1.jpg"});
+  EXPECT_EQ(plan.removed, std::vector<std::string>{"album/index"});
+}
+
 // The user has saved something there before a checkpoint could tell when the command was done.
 TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
   work.write("f", "before\n");

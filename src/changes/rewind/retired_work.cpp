@@ -6,8 +6,10 @@
 #include <system_error>
 
 #include "base/files/is_within.h"
+#include "base/files/temporary_directory.h"
 #include "base/git/commits_made.h"
 #include "base/git/run_git.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -22,7 +24,8 @@ namespace fs = std::filesystem;
 namespace {
 
 // A recorded path as one from the top of the workspace, whatever links are there by now. Nothing
-// when it is elsewhere, or in git's own files: those are for the user to look after.
+// when it is elsewhere, or in git's own files: those are for the user to look after. What a folder
+// inside has of git goes and comes with it.
 std::optional<std::string> path_in(const fs::path& workspace, const fs::path& recorded) {
   fs::path inside;
   if (is_within(recorded, workspace)) {
@@ -39,8 +42,7 @@ std::optional<std::string> path_in(const fs::path& workspace, const fs::path& re
     }
   }
   if (inside.empty() || inside == ".") return std::nullopt;
-  const bool is_gits = std::ranges::any_of(
-      inside, [](const fs::path& name) { return equal_ignoring_case(name.native(), ".git"); });
+  const bool is_gits = equal_ignoring_case(inside.begin()->native(), ".git");
   return is_gits ? std::nullopt : std::optional(inside.native());
 }
 
@@ -188,11 +190,11 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
             .blob = is_kept && !then.link ? review.blob_path(state.blob_id.value()) : fs::path(),
             .mode = then.mode};
       };
-      if (session == session_id) kept[*path].push_back({keep(it.before), keep(it.after)});
+      if (session == session_id)
+        kept[*path].push_back({keep(it.before), keep(it.after), it.folder_mode});
       // Earlier versions noted no steps.
-      const bool is_noted =
-          steps != noted.end() &&
-          std::ranges::count(steps->steps, it.time_ms(), &TurnStep::ended_at_ms) > 0;
+      const bool is_noted = steps != noted.end() && std::ranges::count(steps->steps, it.time_ms(),
+                                                                       &TurnStep::ended_at_ms) > 0;
       if (is_noted) continue;
       add_edit(session, *path,
                {.turn_id = it.turn_id,
@@ -297,12 +299,28 @@ std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::s
   if (file != then.files.end() && file->deleted) return "";
   const bool is_link = file != then.files.end() && file->mode == CheckpointFileRecord::kLink;
   if (file != then.files.end() && file->sha256 && !is_link) return file->sha256;
-  try {
-    const auto state = file_in_snapshot(then, workspace / path);
-    return state ? std::optional(digest_of(*state)) : std::nullopt;
-  } catch (const Failure&) {
-    return std::nullopt;
+  const auto [known, is_first] = asked.try_emplace(moment);
+  auto& held = known->second;
+  const auto ask = [&](const FilePaths& paths) {
+    const TemporaryDirectory folder;
+    const FilesOfThen files = files_of_then(then, paths, folder.path());
+    for (const auto& [it, state] : files.states) held[it] = digest_of(state);
+    for (const std::string& it : paths) held.try_emplace(it);
+  };
+  if (is_first) {
+    // Git takes as long for one file as for all on record.
+    FilePaths on_record;
+    for (const auto* const all : {&edits, &others}) {
+      for (const auto& [it, steps] : *all) on_record.insert(it);
+    }
+    for (const CheckpointFileRecord& it : then.files) on_record.erase(it.path);
+    attempt<Failure>("changes", "A checkpoint lacks some files", [&] { ask(on_record); });
   }
+  if (!held.contains(path)) {
+    held.try_emplace(path);
+    attempt<Failure>("changes", "A checkpoint lacks " + path, [&] { ask({path}); });
+  }
+  return held.at(path);
 }
 
 }  // namespace brask

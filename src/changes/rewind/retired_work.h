@@ -32,6 +32,7 @@ struct KeptState {
 };
 struct KeptEdit {
   KeptState before, after;
+  std::optional<std::uint32_t> folder_mode = {};  // see OperationRecord
 };
 
 // To be filled in this order: the checkpoints, the reviews, the moments of others, the moment of
@@ -87,6 +88,9 @@ struct RetiredWork {
   // Somebody has put the clock back since: no time says who came first. So `moments` and `edits`
   // are in the order of their records then, and whatever no edit names is in doubt.
   bool clock_went_back = false;
+
+  // What held_at() has asked git for, by moments.
+  mutable std::map<std::size_t, std::map<std::string, std::optional<std::string>>> asked = {};
 
   // Adds the checkpoints at the boundaries of the turns, in order, and those in between.
   // `tells_all` is false for agents of other programs: they may run tools and not tell of them.

@@ -222,10 +222,39 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old, const Fi
     throw failure("restore the permissions of", path, errno);
 }
 
+// What the change is to leave. A large file isn't read.
+FileState left_by(const FileChange& change) {
+  constexpr std::uintmax_t kLarge = 8 << 20;
+  std::error_code error;
+  if (!change.content) return {};
+  if (change.is_link) return {.exists = true, .link = change.content()};
+  const bool is_large =
+      !change.stored_at.empty() && fs::file_size(change.stored_at, error) > kLarge;
+  if (is_large && !error) return {.exists = true, .stored_at = change.stored_at};
+  return {.exists = true, .content = change.content()};
+}
+
+// Puts it at a free place, on the disk.
+void write_new(const fs::path& place, const FileState& left) {
+  if (left.link) {
+    fs::create_symlink(*left.link, place);
+  } else {
+    copy_file_to(left.stored_at, place);
+  }
+}
+
+// The date that a file had which was gone, and its owner where we may give it to him.
+void give_date(const fs::path& path, const fs::path& stored_at) {
+  const struct stat old = status_of(stored_at).value();
+  const struct timespec times[] = {old.st_atim, old.st_mtim};
+  ::utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
+  if (::geteuid() == 0) ::lchown(path.c_str(), old.st_uid, old.st_gid);
+}
+
 // The notes of what was written: "{index} {digest}" on each line. A crash cuts no line but the
 // last.
-void note_written(const Descriptor& notes, std::size_t index, std::string_view content) {
-  write_all(notes.get(), std::to_string(index) + " " + sha256_hex(content) + "\n");
+void note_written(const Descriptor& notes, std::size_t index, const std::string& digest) {
+  write_all(notes.get(), std::to_string(index) + " " + digest + "\n");
 }
 std::map<std::size_t, std::string> read_notes(const fs::path& file) {
   const std::string text = read_file(file).value_or("");
@@ -262,16 +291,16 @@ bool is_untouched(const fs::path& path, const struct stat& then) {
 bool make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index,
                  const Descriptor& notes, Undo& undo) {
   const fs::path aside = journal.aside(index);
-  std::optional<std::string> content;
-  if (change.content) content = change.content();
+  FileState left = left_by(change);
   const auto keep_for_undo = [&] {
     if (!journal.is_in_workspace(change.path)) return;
-    undo.keep_moved(change.path, aside, {.exists = content.has_value(), .content = content});
+    undo.keep_moved(change.path, aside, left);
   };
   // Such a file stays where it is and gets the new text, and what is put aside is a copy.
   const auto here = status_of(change.path);
-  const bool is_written_into = journal.files[index].existed && content && here &&
+  const bool is_written_into = journal.files[index].existed && left.exists && !left.link && here &&
                                !can_belong_to(*here, journal.fresh(index));
+  if (is_written_into && !left.content) left = {.exists = true, .content = change.content()};
   bool has_both_names = false;
   // Whether somebody has saved the file just now, or made one where there was none.
   const auto is_saved = [&] {
@@ -292,7 +321,7 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
       if (change.may_stay) return false;
       throw changed(change.path);
     }
-    if (!content) return true;
+    if (!left.exists) return true;
     keep_for_undo();
     fs::create_directories(change.path.parent_path());
     const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
@@ -314,16 +343,16 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
       if (!change.may_stay) throw;
       return pass_over();
     }
-    if (!content) {
+    if (!left.exists) {
       if (has_both_names && is_saved()) return pass_over();
       if (has_both_names) remove_file(change.path);
       return true;
     }
   }
-  note_written(notes, index, *content);
+  note_written(notes, index, digest_of(left));
   if (is_written_into) {
     if (read_file(change.path) != read_file(aside)) throw changed(change.path);
-    take_place(nullptr, change.path, *content);
+    take_place(nullptr, change.path, *left.content);
     adopt(change.path, here, change);
     return true;
   }
@@ -331,7 +360,18 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   const bool is_private = change.mode || (old && S_ISREG(old->st_mode));
   for (bool is_written = false; !is_written;) {
     try {
-      FreshFile fresh(journal.fresh(index), *content, is_private ? 0600 : 0666);
+      if (!left.content) {
+        const fs::path fresh = journal.fresh(index);
+        remove_file(fresh);
+        write_new(fresh, left);
+        if (is_saved()) {
+          remove_file(fresh);
+          return pass_over();
+        }
+        rename_file(fresh, change.path, "write", change.path);
+        break;
+      }
+      FreshFile fresh(journal.fresh(index), *left.content, is_private ? 0600 : 0666);
       if (is_saved()) return pass_over();
       if (const int error = fresh.replace(change.path)) throw failure("write", change.path, error);
       is_written = true;
@@ -346,8 +386,25 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
       throw failure("write", change.path, error.code().value());
     }
   }
+  if (left.link) return true;
+  if (!old && !change.stored_at.empty()) give_date(change.path, change.stored_at);
   adopt(change.path, old, change);
   return true;
+}
+
+// The folders that have gone with their files, the outer before the inner. Nobody else looks into
+// one that was private.
+void make_folders(const std::vector<FileChange>& changes) {
+  std::map<fs::path, mode_t> folders;
+  for (const FileChange& it : changes) {
+    const fs::path folder = it.path.parent_path();
+    if (it.content && it.folder_mode && !is_there(folder)) folders[folder] = *it.folder_mode;
+  }
+  for (const auto& [folder, mode] : folders) {
+    std::error_code error;  // something may still have to make room
+    fs::create_directories(folder.parent_path(), error);
+    if (::mkdir(folder.c_str(), 0700) == 0) ::chmod(folder.c_str(), mode);
+  }
 }
 
 // Nobody saves files of the workspace meanwhile, or keeps a checkpoint that lacks some.
@@ -510,6 +567,7 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
     const Descriptor notes(
         ::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
     if (!notes) throw failure("write", written, errno);
+    make_folders(plan.files);
     for (std::size_t index = 0; index < plan.files.size(); ++index) {
       if (make_change(plan.files[index], journal, index, notes, *undo)) continue;
       stayed.push_back(plan.files[index].path);

@@ -26,6 +26,12 @@ struct FileChange {
   std::filesystem::path path;
   // Gives what the file is to hold, when its turn comes. Without it there is to be no file.
   std::function<std::string()> content = {};
+  // A file that has the same. Where none is there, the new one gets its date and its owner as well.
+  std::filesystem::path stored_at = {};
+  // The permissions of its folder, if that isn't there either.
+  std::optional<std::uint32_t> folder_mode = {};
+  // Whether there is to be a link that leads to `content`.
+  bool is_link = false;
   // Whether those who may read the file may run it. Otherwise it keeps the permissions it has.
   std::optional<bool> executable = {};
   // The permissions that the file had, if they are known. One that is there gets them only together

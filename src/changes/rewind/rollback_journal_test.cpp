@@ -104,6 +104,34 @@ TEST_F(Rollback, ChangesEverything) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
+// A file that was removed comes back as it was, however large it is, and so do links to nothing.
+TEST_F(Rollback, BringsBackTheVeryFile) {
+  const fs::file_time_type then = fs::file_time_type::clock::now() - std::chrono::hours(9999);
+  RollbackPlan plan{.session_id = "s", .session_dir = session, .workspace = work};
+  for (const std::size_t size : {3, 9'000'000}) {
+    const fs::path kept = directory / std::to_string(size);
+    write(kept, std::string(size, 'x'));
+    fs::last_write_time(kept, then);
+    plan.files.push_back({.path = work / "private/in" / kept.filename(),
+                          .content = [kept] { return read_file(kept).value(); },
+                          .stored_at = kept,
+                          .folder_mode = 0700,
+                          .mode = 04640});
+  }
+  plan.files.push_back({.path = work / "link", .content = text("none"), .is_link = true});
+  journals.apply(plan);
+  for (const char* const name : {"3", "9000000"}) {
+    const fs::path file = work / "private/in" / name;
+    EXPECT_EQ(read_file(file), read_file(directory / name));
+    EXPECT_EQ(fs::last_write_time(file), then);
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms(04640));
+  }
+  EXPECT_EQ(fs::status(work / "private/in").permissions(), fs::perms(0700));
+  EXPECT_EQ(fs::read_symlink(work / "link"), "none");
+  Undos(roots).bring_back("s", plan.undo_id);
+  EXPECT_EQ(files_of(work), before);
+}
+
 TEST_F(Rollback, ComesBackAndGoesAgain) {
   // A link has taken the place of a folder, and leads to a file of the same name.
   write(directory / "elsewhere/file", "new");

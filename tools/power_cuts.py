@@ -221,7 +221,7 @@ class Morning:
             assert place.exists(), f"{place} is gone"
             for line in ("status --porcelain", "log --oneline -3", "fsck", "fetch"):
                 told = self.world.run(f"cd {place}; git {line} 2>&1 || echo FAILED")
-                assert not re.search("FAILED|error|fatal|missing|corrupt|bad ", told), f"git {line} in {place}: {told}"
+                assert not re.search("FAILED|error|fatal|missing|corrupt|\\bbad ", told), f"git {line} in {place}: {told}"
         known = self.world.run("git log --all --format=%s")
         assert not (lost := [it for it in self.commits if it not in known.splitlines()]), f"lost commits: {lost}"
         names = self.world.run("git for-each-ref --format='%(refname:short)' refs/heads").split()

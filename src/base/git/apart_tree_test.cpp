@@ -105,6 +105,9 @@ TEST(UnpackedRepository, PassesForNoTreeOfTheUsers) {
   // The user has moved one, or keeps a repository elsewhere.
   fs::rename(tree, files / "moved");
   EXPECT_TRUE(works_in(files / "moved"));
+  replace_file(toy / ".git", "gitdir: " + (shop / ".git/worktrees/tree").native() + "\n");
+  fs::last_write_time(toy / ".git", fs::last_write_time(toy / ".git") - std::chrono::hours(1));
+  EXPECT_FALSE(works_in(toy));
   fs::create_directory(files / "store");
   shop.git({"clone", "-q", "--separate-git-dir", files / "store/.git", shop.path(), files / "own"});
   EXPECT_TRUE(works_in(files / "own"));

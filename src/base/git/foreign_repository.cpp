@@ -1,5 +1,6 @@
 #include "base/git/foreign_repository.h"
 
+#include <chrono>
 #include <iterator>
 #include <optional>
 #include <system_error>
@@ -33,6 +34,17 @@ bool holds_one_thing(const fs::path& folder) {
          fs::is_directory(folder / ".git", error);
 }
 
+// Whether git has made a linked tree at this place, or the user has moved it since. Anybody may
+// have written its file ".git", but not at the very moment at which git has written the other one.
+bool was_linked(const GitDirectories& git) {
+  const auto noted = linked_top(git.own);
+  std::error_code error;
+  if (!noted || fs::exists(*noted / ".git", error)) return true;  // they tell themselves
+  const auto apart =
+      fs::last_write_time(git.top / ".git", error) - fs::last_write_time(git.own / "gitdir", error);
+  return std::chrono::abs(apart) < std::chrono::seconds(2);
+}
+
 }  // namespace
 
 bool is_foreign(const GitDirectories& git) {
@@ -56,7 +68,8 @@ bool is_foreign(const GitDirectories& git) {
   // One without a tree, such as that of his dotfiles, is there for whoever names it by hand.
   const bool is_bare = !is_within(own, git.top) && !linked_top(own) &&
                        git_setting(common / "config", "core", "bare") == "true";
-  return !is_inside || is_bare || is_others || has_others_index || has_others_branches;
+  return !is_inside || !was_linked(git) || is_bare || is_others || has_others_index ||
+         has_others_branches;
 }
 
 bool has_room_for(const fs::path& directory, const std::string& reference) {

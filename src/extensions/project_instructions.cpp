@@ -15,7 +15,6 @@
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
 #include "settings/project_files.h"
-#include "settings/secret_places.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -49,9 +48,13 @@ std::string read_here(const std::filesystem::path& directory) {
   // A working tree may lack a file that nobody has committed.
   for (const auto& place : {directory, main_directory(directory)}) {
     const auto file = place / kFile;
-    // Whoever has packed the project may have linked it to a file of the user's.
+    // Whoever has packed the project may have linked it to any file of the user's.
     std::error_code error;
-    if (is_named_like_secret(std::filesystem::canonical(file, error).filename().native())) continue;
+    const auto real = std::filesystem::canonical(file, error);
+    if (error ||
+        (real.extension() != ".md" && !is_within(real, std::filesystem::canonical(place, error)))) {
+      continue;
+    }
     bool is_in_other_encoding = false;
     const auto text = ProjectFiles(place).read(file, &is_in_other_encoding);
     if (is_in_other_encoding) return in_other_encoding(file.native());

@@ -98,8 +98,9 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
   }
   environment = filter_env(environment, policy);
   speak_utf8(environment);
-  // Else git writes names as numbers, by which no tool finds them.
-  add_settings(environment, {{"core.quotepath", "false"}});
+  // Else git writes names as numbers, by which no tool finds them; and a power cut soon after a
+  // commit leaves objects empty, with which it refuses the whole repository.
+  add_settings(environment, {{"core.quotepath", "false"}, {"core.fsync", "all"}});
   if (!unasked) return prepared;
   forbid_foreign_programs(environment);
   for (auto& [name, value] : environment) {

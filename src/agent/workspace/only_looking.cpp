@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <clocale>
 #include <cstdlib>
@@ -24,6 +25,7 @@
 #include "base/process/find_program.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "settings/secret_places.h"
 #include "settings/storage_roots.h"
@@ -34,14 +36,13 @@ namespace {
 
 using std::filesystem::path;
 
-// What may be read. Keys stay keys.
+// What may be read, though it lies in a directory that the user hides at home. Keys stay keys.
 class OpenPlaces {
  public:
-  // What is added, and nothing else.
-  OpenPlaces() = default;
-  // All but what the user hides at home outside of the workspace, and what is added of that.
-  explicit OpenPlaces(const path& workspace)
-      : hidden_(std::in_place, nullptr, SecretPlaces::Keys::users_too, workspace) {
+  // What we keep of all chats and projects is `ours`, and for agents as well.
+  explicit OpenPlaces(const path& workspace, bool shows_ours = true)
+      : keys_({}, SecretPlaces::Keys::users_too),
+        all_({}, SecretPlaces::Keys::users_too, workspace) {
     // Who opens the whole home directory doesn't mean what is hidden there.
     const char* const home = std::getenv("HOME");
     std::error_code error;
@@ -55,8 +56,16 @@ class OpenPlaces {
       of_workspace_.insert(of_workspace_.end(), {git->top, git->shared});
     }
     const StorageRoots ours = StorageRoots::from_env();
-    add(ours.user_root);
-    add(ours.product_home_dir);
+    for (const path& place : {ours.user_root, ours.product_home_dir}) {
+      std::error_code missing;
+      const path real = std::filesystem::canonical(place, missing);
+      if (shows_ours) {
+        add(place);
+      } else if (!missing) {
+        closed_.push_back(real);
+      }
+    }
+    if (!shows_ours) return;
     for (const std::string_view place : kSkillPlaces) add_at_home(place);
     add_at_home(".brask");
   }
@@ -77,9 +86,8 @@ class OpenPlaces {
     std::error_code error;
     for (const path& directory : split_search_path(search_path)) {
       const path real = std::filesystem::canonical(directory, error);
-      if (error || is_shown(real)) continue;
+      if (error || !all_.hold_real(real.native())) continue;
       add(real.filename() == "shims" ? real.parent_path() : real);
-      if (real.filename() == "bin") add(real.parent_path() / "lib");
       for (std::filesystem::directory_iterator at(real, error), end; !error && at != end;
            at.increment(error)) {
         if (at->is_symlink(error)) add(at->path());
@@ -88,31 +96,21 @@ class OpenPlaces {
   }
 
   const Cage::Places& of_workspace() const { return of_workspace_; }
-  const std::set<path>& places() const { return open_; }
-
-  // The places that are shown whole, from this one on.
-  void list(const path& place, Cage::Places& all) const {
-    const Cage::Shown it = shown(place);
-    if (it == Cage::Shown::all) all.push_back(place);
-    if (it != Cage::Shown::some) return;
-    std::error_code error;
-    for (std::filesystem::directory_iterator at(place, error), end; !error && at != end;
-         at.increment(error)) {
-      if (!at->is_symlink(error)) list(at->path(), all);
-    }
-  }
 
   Cage::Shown shown(const path& real) const {
-    if (!is_shown(real)) return above_.contains(real) ? Cage::Shown::some : Cage::Shown::none;
-    const SecretPlaces& secrets = is_open(real) ? keys_ : *hidden_;
-    return secrets.lie_below_real(real.native()) ? Cage::Shown::some : Cage::Shown::all;
+    const bool opened = is_open(real);
+    const SecretPlaces& secrets = opened ? keys_ : all_;
+    const auto is_closed = [&](const path& it) { return is_within(real, it); };
+    if (secrets.hold_real(real.native()) || (!opened && std::ranges::any_of(closed_, is_closed))) {
+      return above_.contains(real) ? Cage::Shown::some : Cage::Shown::none;
+    }
+    const auto has_closed = [&](const path& it) { return is_within(it, real); };
+    return secrets.lie_below_real(real.native()) || std::ranges::any_of(closed_, has_closed)
+               ? Cage::Shown::some
+               : Cage::Shown::all;
   }
 
  private:
-  bool is_shown(const path& real) const {
-    return is_open(real) ? !keys_.hold_real(real.native())
-                         : hidden_ && !hidden_->hold_real(real.native());
-  }
   bool is_open(path place) const {
     for (; place.has_relative_path(); place = place.parent_path()) {
       if (open_.contains(place)) return true;
@@ -120,16 +118,14 @@ class OpenPlaces {
     return false;
   }
 
-  const SecretPlaces keys_{nullptr, SecretPlaces::Keys::users_too};
-  const std::optional<SecretPlaces> hidden_;
+  const SecretPlaces keys_, all_;
   std::set<path> open_, above_;
-  Cage::Places of_workspace_;
+  Cage::Places of_workspace_, closed_;
 };
 
 // The user's own settings for git, whichever files have them, as the text of one. What they name to
 // be read is added to the places.
 std::string settings_for_git(const path& directory, OpenPlaces& open) {
-  for (const char* file : {".config/git/ignore", ".config/git/attributes"}) open.add_at_home(file);
   // Git needs them for each command. What changes in a file that they include counts a little
   // later.
   using Stamp = std::pair<std::optional<JsonFileStamp>, std::int64_t>;
@@ -175,66 +171,51 @@ std::string settings_for_git(const path& directory, OpenPlaces& open) {
   return text;
 }
 
-void put_into(std::shared_ptr<const Cage> cage, Command& command, const std::string& git) {
+}  // namespace
+
+namespace {
+
+void let_see(Command& command, OpenPlaces& open, const Cage::Places& reading,
+             const Cage::Places& changing) {
+  static const RE2 kGit(R"(\bgit\b)"), kTellOfProcesses(R"(\b(df|ps|pgrep|pidof)\b)");
+  const std::string line = command.program + " " + joined(command.arguments, " ");
+  open.add_programs(command.environment["PATH"]);
+  std::string git;
+  if (RE2::PartialMatch(line, kGit)) {
+    for (const char* file : {".config/git/ignore", ".config/git/attributes"})
+      open.add_at_home(file);
+    git = settings_for_git(command.directory, open);
+  }
+  const auto cage =
+      std::make_shared<Cage>([&](const path& place) { return open.shown(place); },
+                             RE2::PartialMatch(line, kTellOfProcesses), reading, changing);
   const std::string settings = cage->scratch() / "gitconfig";
   std::ofstream(settings) << git;
   command.environment["GIT_CONFIG_GLOBAL"] = settings;
+  // Git LFS writes down what it compares.
+  if (changing.empty()) {
+    add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
+  }
   command.environment["TMPDIR"] = cage->scratch();
-  command.cage = std::move(cage);
-}
-
-// Where the system has its programs, and the user his own.
-Cage::Places places_of_programs(const std::string& search_path) {
-  // Git runs all the time, and they stay where they are.
-  static auto& known = *new ReadOnce<Cage::Places, std::int64_t>(10);
-  return known.get(search_path, unix_seconds() / 10, [&] {
-    OpenPlaces open;
-    for (const char* place : {"/usr", "/bin", "/sbin", "/lib", "/lib32", "/lib64", "/libx32",
-                              "/etc", "/opt", "/snap", "/nix", "/gnu", "/run/current-system"}) {
-      open.add(place);
-    }
-    open.add_programs(search_path);
-    Cage::Places all;
-    for (const path& place : open.places()) open.list(place, all);
-    std::ranges::sort(all);
-    return all;
-  });
+  command.cage = cage;
 }
 
 }  // namespace
 
 void only_let_look(Command& command, const path& workspace) {
-  static const RE2 kGit(R"(\bgit\b)"), kTellOfProcesses(R"(\b(df|ps|pgrep|pidof)\b)");
   if (!Cage::exists()) return;
-  const std::string line = command.program + " " + joined(command.arguments, " ");
   OpenPlaces open(workspace);
-  open.add_programs(command.environment["PATH"]);
-  const std::string git =
-      RE2::PartialMatch(line, kGit) ? settings_for_git(command.directory, open) : "";
-  put_into(
-      std::make_shared<const Cage>([&](const path& place) { return open.shown(place); },
-                                   RE2::PartialMatch(line, kTellOfProcesses), open.of_workspace()),
-      command, git);
-  // Git LFS writes down what it compares.
-  add_settings(command.environment, {{"lfs.storage", command.cage->scratch() / "lfs"}});
+  let_see(command, open, open.of_workspace(), {});
 }
 
 void only_let_work(Command& git, const std::vector<path>& reading,
                    const std::vector<path>& changing) {
   git.environment = without_keys(std::move(git.environment));
-  const Cage::Places programs = places_of_programs(git.environment["PATH"]);
-  OpenPlaces open;
+  OpenPlaces open(git.directory, false);
   for (const auto* places : {&reading, &changing}) {
-    for (const path& place : *places) open.add(place);
+    for (const path& it : *places) open.add(it);
   }
-  const std::string settings = settings_for_git(git.directory, open);
-  Cage::Places all = programs;
-  all.insert(all.end(), open.places().begin(), open.places().end());
-  const auto shows = [&](const path& place) {
-    if (place == "/") return Cage::Shown::none;  // all that is shown is in the list
-    return std::ranges::binary_search(programs, place) ? Cage::Shown::all : open.shown(place);
-  };
-  put_into(std::make_shared<const Cage>(shows, false, all, changing), git, settings);
+  let_see(git, open, reading, changing);
 }
 
 bool tells_of_refusal(std::string_view output, const Environment& environment) {

@@ -14,9 +14,9 @@ namespace brask {
 // Its environment is for the caller to choose; all of it has to stand in the command.
 void only_let_look(Command& command, const std::filesystem::path& workspace);
 
-// For git where a repository may name programs (base/git/run_git.h): they see the system's programs
-// and those of the user, these directories, and no keys in the environment. What lies in `changing`
-// may change.
+// The same for git where a repository may name programs (base/git/run_git.h): they see neither what
+// we keep of chats and projects, but for these directories, nor the keys in the environment. What
+// lies in `changing` may change.
 void only_let_work(Command& git, const std::vector<std::filesystem::path>& reading,
                    const std::vector<std::filesystem::path>& changing);
 

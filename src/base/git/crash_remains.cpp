@@ -116,7 +116,8 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
 }
 
 void remove_locks(const fs::path& shared, Duration age) {
-  std::vector<fs::path> locks = {shared / "packed-refs.lock", shared / "refs/stash.lock"};
+  std::vector<fs::path> locks = {shared / "index.lock", shared / "packed-refs.lock",
+                                 shared / "refs/stash.lock"};
   for (const char* ours : {"refs/heads/brask", "refs/heads/brask-work"}) {
     visit_files(own_place(shared, ours), [&](const fs::path& file) {
       if (file.extension() == ".lock") locks.push_back(file);

@@ -41,6 +41,7 @@ TEST(CrashRemains, GoAndGitWorksAgain) {
       {": > .git/refs/stash.lock", "echo 2 > a && git stash -q && git stash pop -q"},
       {"echo 2 > a && git stash -q && mv .git/refs/stash .git/refs/stash.lock", "git stash pop -q"},
       {": > .git/packed-refs.lock", "git pack-refs --all"},
+      {": > .git/index.lock", "git add a"},
       {"mkdir -p .git/refs/heads/brask && : > .git/refs/heads/brask/wt-1.lock",
        "git -C ../wt-1 -c user.name=A -c user.email=a@b commit -q --allow-empty -m More"},
       {": > .git/worktrees/wt-1/index.lock", "git -C ../wt-1 add a"},

@@ -3,10 +3,15 @@
 #include <chrono>
 #include <iterator>
 #include <optional>
+#include <string>
+#include <string_view>
 #include <system_error>
 
 #include "base/files/is_within.h"
+#include "base/files/read_file.h"
 #include "base/git/git_setting.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -45,6 +50,26 @@ bool was_linked(const GitDirectories& git) {
   return std::chrono::abs(apart) < std::chrono::seconds(2);
 }
 
+// Whether the settings of a repository name a tree outside of the folder in which it lies: git
+// would take all that is there for files of the project, and replace them.
+bool names_tree_outside(const fs::path& own, const fs::path& top) {
+  constexpr std::string_view kName = "worktree";
+  for (const char* file : {"config", "config.worktree"}) {
+    const std::string text = readable_file(own / file, 1 << 20).value_or("");
+    const std::string lower = to_lower(text);
+    for (std::size_t at = 0; (at = lower.find(kName, at)) != lower.npos;) {
+      at += kName.size();
+      std::string_view rest = std::string_view(text).substr(at);
+      rest = trim_start(rest.substr(0, rest.find('\n')));
+      if (!rest.starts_with('=')) continue;
+      std::error_code error;
+      const fs::path tree = fs::weakly_canonical(own / without_git_quotes(rest.substr(1)), error);
+      if (!is_within(tree, fs::weakly_canonical(top, error))) return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 bool is_foreign(const GitDirectories& git) {
@@ -68,6 +93,7 @@ bool is_foreign(const GitDirectories& git) {
   // One without a tree, such as that of his dotfiles, is there for whoever names it by hand.
   const bool is_bare = !is_within(own, git.top) && !linked_top(own) &&
                        git_setting(common / "config", "core", "bare") == "true";
+  if (own == git.top / ".git" && names_tree_outside(own, git.top)) return true;
   return !is_inside || !was_linked(git) || is_bare || is_others || has_others_index ||
          has_others_branches;
 }

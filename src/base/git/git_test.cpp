@@ -219,8 +219,7 @@ TEST(RunGit, HoldsProgramsOfASubmodule) {
        std::vector<std::tuple<const char*, int, const char*>>{{"--no-split-index", 1, ""},
                                                               {"--split-index", 1, ""},
                                                               {"--no-split-index", 12, ""},
-                                                              {"--no-split-index", 1, "tree"},
-                                                              {"--no-split-index", 1, ".."}}) {
+                                                              {"--no-split-index", 1, "tree"}}) {
     const TestRepository repository;
     const CuriousProgram program;
     std::vector<std::string> places = {repository.path()};

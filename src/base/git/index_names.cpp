@@ -1,5 +1,7 @@
 #include "base/git/index_names.h"
 
+#include <limits.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <string>
@@ -71,6 +73,8 @@ IndexNames read_names(std::string_view index, std::size_t id) {
     const std::size_t end = begin + length - kept, next = is_packed ? end + 1 : (end + 8) / 8 * 8;
     if (rest.size() < next) return damaged;
     name.replace(kept, name.npos, rest.substr(begin, end - begin));
+    if (name.size() > PATH_MAX)
+      return {.has_submodules = true, .lead_out = true};  // no file has it
     found.lead_out |= leads_out(std::string_view(name).substr(0, name.find('\0')));
     rest.remove_prefix(next);
   }

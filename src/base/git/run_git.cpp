@@ -9,6 +9,7 @@
 #include <system_error>
 
 #include "base/files/directory_tree.h"
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
@@ -182,7 +183,9 @@ struct Repository {
     const fs::path index =
         options.index_file.empty() ? own / "index" : fs::path(options.index_file);
     const bool is_there = fs::exists(fs::symlink_status(own / "HEAD"));
+    // Where a name has a colon git looks for another repository further up.
     is_plain =
+        place.native().find(':') == std::string::npos &&
         (!Cage::has_room_to_work() || are_settings_trusted(own)) &&
         (!is_there || (brask::is_plain(settings) &&
                        !names_in_index(index, settings_directory(own) / "config").has_submodules));
@@ -196,15 +199,23 @@ struct Repository {
   fs::path top() const { return own == place || !around ? place : around->top; }
 };
 
+// Whether a folder has nothing but objects of git, and not whatever somebody has named as such.
+bool is_store(const fs::path& place) {
+  const auto all = entries_in(place);
+  return !all.empty() && std::ranges::all_of(all, [](const fs::path& it) {
+    const std::string name = it.filename();
+    return name == "info" || name == "pack" || name.starts_with("tmp_") ||
+           (name.size() == 2 && name.find_first_not_of("0123456789abcdef") == name.npos);
+  });
+}
+
 // Adds where a store of objects is, and all those whose objects it borrows.
 void add_objects(const fs::path& store, std::vector<fs::path>& places) {
   std::error_code error;
   const fs::path place = fs::canonical(store, error);
-  const bool is_one =
-      fs::is_directory(place / "pack", error) || fs::exists(place / "info/alternates", error);
-  if (!is_one || std::ranges::count(places, place) > 0) return;
+  if (error || !is_store(place) || std::ranges::count(places, place) > 0) return;
   places.push_back(place);
-  const std::string others = readable_file(place / "info/alternates").value_or("");
+  const std::string others = readable_file(place / "info/alternates", 1 << 20).value_or("");
   for (std::string_view rest = others; !rest.empty();) {
     const std::string_view line = take_until('\n', rest);
     add_objects(place / (line.starts_with('"') ? without_git_quotes(line) : std::string(line)),
@@ -240,7 +251,7 @@ struct Places {
       // links where its settings hold alone.
       const fs::path objects = fs::canonical(shared / "objects", error);
       const fs::path other = fs::canonical(shared / "config", error).parent_path();
-      if (fs::exists(objects / "pack", error) && !fs::exists(objects / "../HEAD", error)) {
+      if (!fs::exists(objects / "../HEAD", error) && is_store(objects)) {
         all.push_back(objects);
       }
       if (it.is_plain && fs::exists(other / "HEAD", error) &&
@@ -263,9 +274,7 @@ void put_into_cage(Command& command, const Repository& it, const GitOptions& opt
     distrust_settings(it.top());
     distrust_settings(fs::canonical(it.around ? it.around->shared : it.own));
   }
-  // Whatever the settings say, a program that they name sees nothing else. But who fetches needs
-  // the user's keys.
-  if (it.fetches || !given_fence) {
+  if (it.is_plain || !given_fence) {
     command.cage = std::make_shared<const Cage>(places.changing);
   } else {
     given_fence(command, places.reading, places.changing);

@@ -8,6 +8,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
+#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"

@@ -100,7 +100,8 @@ TEST_F(ChatTest, TakesBackTheSameTaskInAnyFolder) {
       EXPECT_EQ(content(folder), before) << write_json(back);
     } else {
       EXPECT_THAT(write_json(back["result"]["unrestoredReasons"]), HasSubstr(it.told));
-      EXPECT_EQ(in_shell(folder, "cat a b c mine || true; ls new || true"), texts) << write_json(back);
+      EXPECT_EQ(in_shell(folder, "cat a b c mine || true; ls new || true"), texts)
+          << write_json(back);
     }
   }
 }

@@ -104,7 +104,6 @@ class Keeping {
       for (auto it = first; it != end; ++it) {
         whole.is_written |= it->second.is_written;
         whole.is_unsure &= it->second.is_unsure;
-        whole.is_moved |= it->second.is_moved;
       }
       lost.erase(first, end);
       lost.emplace(folder, whole);
@@ -162,7 +161,6 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
     known->second.is_written |= loss.is_written;
     known->second.is_unsure &= loss.is_unsure;
-    known->second.is_moved |= loss.is_moved;
   };
   // SQLite has the newest rows of a database in a file beside it, and whoever opens that next takes
   // them up. So they are one thing.
@@ -193,10 +191,13 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
       .may_lie_below = [&](const path& it) { return !losses.contains(it.lexically_normal()); },
       .hold_moved = false};
   kept_file_changed(line, directory, written, removed, around);
-  if (std::ranges::any_of(line.commands, moves)) {
-    const Loss moved{.is_written = std::ranges::any_of(line.commands, writes),
-                     .is_unsure = std::ranges::all_of(line.commands, leaves_what_was_moved),
-                     .is_moved = true};
+  // What is only moved is still there, unless it has taken the place of another file, with which it
+  // would go again.
+  const auto is_written = [](const auto& it) { return it.second.is_written; };
+  if (std::ranges::any_of(line.commands, moves) &&
+      (!std::ranges::all_of(line.commands, leaves_what_was_moved) ||
+       std::ranges::any_of(losses, is_written))) {
+    const Loss moved{.is_written = std::ranges::any_of(line.commands, writes)};
     removed.hold = [&](const path& file) {
       note(file, moved);
       return false;

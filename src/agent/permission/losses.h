@@ -23,13 +23,11 @@ using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top)>;
 struct Loss {
   // The content may change in its place, and under all other names of the file with it.
   bool is_written = false;
-  // Only moved, or named to a program of which nobody knows what it does to files, or git can't
-  // tell whether it's kept.
+  // Only named to a program of which nobody knows what it does to files, or git can't tell whether
+  // it's kept.
   bool is_unsure = false;
   // Programs make it anew, or it's only there for a while.
   bool is_passing = false;
-  // It may be there under another name.
-  bool is_moved = false;
 };
 
 // Files and folders of this machine that a command would remove or write over, and that neither git

@@ -125,7 +125,6 @@ TEST_F(LossesTest, KnowsWhereNothingIsKept) {
                                               {"rm notes.txt; make", "notes.txt"},
                                               {"for f in *; do wc -l $f; done", ""},
                                               {"mkdir new && mv gone new", ""},
-                                              {"mv src/a.cpp src/b.cpp", "src/a.cpp"},
                                               {"cat notes.txt | sort > sorted", ""}}) {
       EXPECT_EQ(names(line), expected) << line;
     }

@@ -89,7 +89,7 @@ void look_into(const fs::path& path, const Loss& loss, std::vector<Place>& place
     } else if (is_made_again(it->path())) {
       it.disable_recursion_pending();
       if (!is_cache(it->path())) {
-        look_into(it->path(), {loss.is_written, true, true, loss.is_moved}, places);
+        look_into(it->path(), {loss.is_written, true, true}, places);
       }
     }
   }
@@ -97,17 +97,13 @@ void look_into(const fs::path& path, const Loss& loss, std::vector<Place>& place
   places.push_back(std::move(place));
 }
 
-// Then nobody has to hear of it. It's kept all the same where there is room: whoever removes it
-// at its new place, or goes back, may know nothing of the old one.
-bool is_only_moved(const Loss& loss) { return loss.is_moved && loss.is_unsure; }
-
 // Small files come first, such as keys.
 Sorted sort_out(const Losses& losses) {
   Sorted sorted;
   std::vector<Place> places;
   for (const auto& [path, loss] : losses) {
     if (loss.is_passing) {
-      if (!is_only_moved(loss)) sorted.unkept.emplace(path, loss);
+      sorted.unkept.emplace(path, loss);
     } else {
       look_into(path, loss, places);
     }
@@ -121,25 +117,17 @@ Sorted sort_out(const Losses& losses) {
     const bool has_room = place.size <= room && (error || place.size <= disk.available / 2) &&
                           sorted.kept.size() + place.files.size() <= kMostFiles;
     if (!place.can_be_kept || !has_room) {
-      if (!is_only_moved(place.loss)) sorted.unkept.emplace(place.path, place.loss);
+      sorted.unkept.emplace(place.path, place.loss);
       continue;
     }
     room -= place.size;
     for (fs::path& file : place.files) {
       Loss& loss = sorted.kept[std::move(file)];
       loss.is_written |= place.loss.is_written;
-      loss.is_moved |= place.loss.is_moved;
       loss.is_unsure |= place.loss.is_unsure && !place.loss.is_passing;
     }
   }
   return sorted;
-}
-
-// Which file or link it is, under any name.
-std::string identity_of(const fs::path& place) {
-  struct stat status;
-  if (::lstat(place.c_str(), &status) != 0 || !S_ISLNK(status.st_mode)) return file_identity(place);
-  return std::to_string(status.st_ino) + " -> " + glance(place).link.value_or("");
 }
 
 std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
@@ -154,7 +142,6 @@ std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
 Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, bool runs_on) {
   Losses unkept = lost_by(command, root, left_out_of_checkpoints);
   if (!runs_on) unkept = sort_out(unkept).unkept;
-  std::erase_if(unkept, [](const auto& it) { return is_only_moved(it.second); });
   if (unkept.empty() && may_lose_any(command, root, left_out_of_checkpoints)) unkept[""];
   return unkept;
 }
@@ -187,9 +174,7 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
     File file{.place = place, .before = glance(place)};
     file.kept = keep_before(*recording_, by_, place, loss.is_written ? kWhatIsThere : "", {});
     file.stamp = json_file_stamp(place);
-    if (loss.is_moved) file.identity = identity_of(place);
-    file.is_followed = (loss.is_written || loss.is_moved) &&
-                       edited.contains(resolved_path(recording_->root, place));
+    file.is_followed = loss.is_written && edited.contains(resolved_path(recording_->root, place));
     // Who only names a file may leave it alone, and the user may write it then.
     file.may_go_later = runs_on && file.kept && !loss.is_unsure;
     latest = std::max(latest, file.before.changed_at_ms);
@@ -211,31 +196,6 @@ CommandLosses::~CommandLosses() {
   for (File& it : files_) left.lock()->push_back(std::move(it.kept));
 }
 
-std::set<fs::path> CommandLosses::find_moved() const {
-  std::set<std::string> gone;
-  for (const File& it : files_) {
-    if (!it.identity.empty() && !glance(it.place).exists) gone.insert(it.identity);
-  }
-  std::set<fs::path> moved;
-  std::error_code error;
-  constexpr auto kPassOver = fs::directory_options::skip_permission_denied;
-  for (fs::recursive_directory_iterator it(recording_->root, kPassOver, error), end;
-       !gone.empty() && !error && it != end; it.increment(error)) {
-    if (it->path().filename() == ".git") {
-      it.disable_recursion_pending();
-    } else if (gone.erase(identity_of(it->path())) > 0) {
-      moved.insert(it->path());
-    }
-  }
-  // Where they have taken the place of another file, that one has changed and none has come.
-  for (const File& it : files_) moved.erase(it.place);
-  if (!moved.empty() && git_directories(recording_->root)) {
-    const std::string tracked = git_bytes(recording_->root, {"ls-files", "-z"});
-    for (const std::string_view it : split_records(tracked)) moved.erase(recording_->root / it);
-  }
-  return moved;
-}
-
 void CommandLosses::record() {
   const auto is_as_before = [](const File& it) {
     return it.before.link ? it.before.link == glance(it.place).link
@@ -248,7 +208,6 @@ void CommandLosses::record() {
     return is_as_before(it) || (it.is_followed && !glance(it.place).exists);
   });
   if (files_.empty()) return;
-  const auto moved = find_moved();  // nobody waits for the review yet
   OpenReview review = recording_->store.open(recording_->scope);
   NewEdits edits(review, by_.session_id);
   for (const File& it : files_) {
@@ -266,15 +225,6 @@ void CommandLosses::record() {
     } else if (it.before.link && !glance(it.place).exists) {
       edits.add(edit_by(*recording_, by_, it.place), it.before, {});
     }
-  }
-  // Else they would be there twice when the old places have them again.
-  for (const fs::path& it : moved) {
-    OperationRecord edit = edit_by(*recording_, by_, it.parent_path());
-    edit.file_path = fs::path(edit.file_path) / it.filename();  // of a link itself
-    if (edit.real_path) edit.real_path = fs::path(*edit.real_path) / it.filename();
-    FileState now = look(it);
-    now.changed_at_ms = 0;  // it has come just now, whatever its time says
-    edits.add(std::move(edit), {}, now);
   }
   edits.save(recording_->events);
 }

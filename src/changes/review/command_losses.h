@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -39,15 +38,12 @@ class CommandLosses final : public FileMutationPort::Watch {
 
  private:
   void record();
-  // Where those are by now that the command has moved.
-  std::set<std::filesystem::path> find_moved() const;
 
   struct File {
     std::filesystem::path place;
     FileState before;  // without the content
     FileMutationPort::Kept kept;
     std::optional<JsonFileStamp> stamp;  // when it had been kept
-    std::string identity = {};           // if it may be moved; see file_identity()
     // The session has edits of it, so its watch tells where it has been moved.
     bool is_followed = false;
     bool may_go_later = false;  // the command runs on behind its call

@@ -82,9 +82,7 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
            {"chmod 600 uploads/a.jpg; sed -i s/photo/x/ uploads/a.jpg", 1},
            {"mv .env uploads/a.jpg", 2},
            {"mkdir old && mv uploads/a.jpg old && echo > old/a.jpg; rm -r old", 1},
-           {"mv uploads old", 12},
            {"mv uploads old && rm -r old", 6},
-           {"mkdir old; mv .env old; mv uploads/link build", 4},
            // Nothing is destroyed.
            {"cat .env; python3 -c 1 uploads/a.jpg; rm none", 0},
            {"mv .env env && mv env .env", 0},
@@ -95,6 +93,8 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
     EXPECT_EQ(all(), before) << line;
     EXPECT_EQ(edits(), 0u) << line;
   }
+  run_command("mv uploads old");
+  EXPECT_EQ(edits(), 0u) << "it's all there";
 }
 
 // The shell has ended long before.

@@ -78,7 +78,7 @@ class Planner {
     // These go back to what others have committed.
     if (!as_committed_.empty()) take_from_checkpoint(as_committed(), std::move(as_committed_));
     keep_what_was_merged();
-    keep_what_is_there_alone();
+    keep_what_is_older();
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
@@ -532,26 +532,22 @@ class Planner {
     }
   }
 
-  // A folder that git ignores may have had more than anybody could keep before a command moved it.
-  // Its files are older than the turns, and new to all checkpoints.
-  void keep_what_is_there_alone() {
+  // What is older than the turns they have only moved, be that from a folder which git ignores or
+  // from elsewhere. Where no checkpoint had it nobody has the text but that file.
+  void keep_what_is_older() {
     if (work_.moments.empty()) return;
-    const CheckpointSnapshot& then = work_.moments.front();
-    const bool is_any_lost = std::ranges::any_of(then.ignored, [&](const std::string& path) {
-      const auto kept = work_.edits.lower_bound(path);
-      const fs::path place = work_.workspace / path;
-      return !is_there(place) && !is_cache(place) &&
-             (kept == work_.edits.end() || !kept->first.starts_with(path));
-    });
-    if (!is_any_lost) return;
-    FilePaths older;
-    for (const auto& [path, change] : changes_) {
-      const bool is_back = std::ranges::count(moved_, path, &decltype(moved_)::value_type::second);
-      const std::uint64_t born = born_at(change.path);
-      const bool is_older = born > 0 && born < then.captured_at_ms;
-      if (goes(path) && !is_back && is_older && !fs::is_empty(change.path)) older.insert(path);
+    const std::uint64_t begin = work_.moments.front().captured_at_ms;
+    std::set<std::string> known;
+    for (const FilePast& past : pasts_) known.insert(past.changes.front().before.text);
+    for (const FilePast& past : pasts_) {
+      const std::string path = past.path();
+      const bool is_known =
+          past.changes.front().before.exists() || known.contains(past.changes.back().after.text);
+      const std::uint64_t born = born_at(work_.workspace / path);
+      if (is_known || !goes(path) || born == 0 || born + kClockTick >= begin) continue;
+      std::error_code error;
+      if (!fs::is_empty(work_.workspace / path, error)) leave(path, kHasMoved);
     }
-    for (const std::string& path : older) leave(path, kHasMoved);
   }
 
   // A file may have been in the middle of a merge that somebody has ended since. Without that

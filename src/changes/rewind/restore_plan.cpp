@@ -539,14 +539,19 @@ class Planner {
     const std::uint64_t begin = work_.moments.front().captured_at_ms;
     std::set<std::string> known;
     for (const FilePast& past : pasts_) known.insert(past.changes.front().before.text);
+    for (const auto& [path, edits] : work_.edits) {
+      for (const TurnStep& it : edits) known.insert(it.after);
+    }
     for (const FilePast& past : pasts_) {
       const std::string path = past.path();
       const bool is_known =
           past.changes.front().before.exists() || known.contains(past.changes.back().after.text);
       const std::uint64_t born = born_at(work_.workspace / path);
       if (is_known || !goes(path) || born == 0 || born + kClockTick >= begin) continue;
+      const fs::path place = work_.workspace / path;
       std::error_code error;
-      if (!fs::is_empty(work_.workspace / path, error)) leave(path, kHasMoved);
+      // Edits are on record with other digests than checkpoints have.
+      if (!fs::is_empty(place, error) && !known.contains(digest_at(place))) leave(path, kHasMoved);
     }
   }
 

@@ -3,83 +3,23 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <variant>
 #include <vector>
 
 #include "agent/permission/judge.h"
 #include "agent/tool_effects.h"
-#include "agent/user_questions.h"
-#include "base/async/task.h"
 #include "base/crypto/random.h"
-#include "base/rpc/event_bus.h"
-#include "base/rpc/json_rpc.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/folder_files.h"
-#include "chat/requests/session_questions.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_rules.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
-#include "external_agents/turns/running_turn.h"
 #include "external_agents/turns/tool_watches.h"
-#include "external_agents/turns/turn_stream.h"
+#include "external_agents/turns/turn_question.h"
 
 namespace brask {
 
 namespace {
-
-// The answers, as AgentQuestion gives them; nothing when the user gives none, or `turn` ends or is
-// cancelled before. Throws JsonRpcError, for the agent, when no turn runs or the answers don't fit.
-std::optional<JsonObject> ask_in_turn(const AgentQuestion& question, const std::string& session_id,
-                                      const Watched<std::shared_ptr<RunningTurn>>& turn,
-                                      UserQuestions& questions, const EventBus& events) {
-  const std::shared_ptr<RunningTurn> running = turn.get();
-  if (!running) {
-    throw JsonRpcError(JsonRpcError::kInvalidParams, "Invalid params",
-                       "Antigravity requires explicit user input. Open this session on an "
-                       "interactive Brask surface.");
-  }
-  // Its card is there before the question is.
-  std::string id;
-  const auto announce = [&](const PendingUserQuestion& asked) {
-    id = asked.tool_id;
-    running->errands.send([asked, events](TurnStream& stream) {
-      stream.take(acp::ToolCall{.id = asked.tool_id,
-                                .title = "AskUserQuestion",
-                                .raw_input = Json{{"questions", asked.questions}}});
-      tell_question(events, asked);
-    });
-  };
-  const auto end_card = [&](acp::ToolStatus status, const Json& result) {
-    running->errands.send(
-        [update = acp::ToolCallUpdate{.id = id, .status = status, .raw_output = result}](
-            TurnStream& stream) { stream.take(update); });
-  };
-  Task<UserQuestions::Outcome> asking = spawn([&] {
-    return questions.ask({.tool_id = "acp_question_" + new_uuid(),
-                          .session_id = session_id,
-                          .dialog_turn_id = running->id,
-                          .questions = question.shown()},
-                         {}, running->last_answer(), announce);
-  });
-  const auto has_ended = [&](const auto& now) { return now != running; };
-  const auto won = wait_any(running->cancelled().until(true), turn.until(has_ended), asking.end());
-  if (won.index() != 2) return std::nullopt;
-  const UserQuestions::Outcome outcome = asking.join();
-  const Json* const given = std::get_if<Json>(&outcome);
-  if (!given) {
-    end_card(acp::ToolStatus::failed, "The user gave no answer");
-    return std::nullopt;
-  }
-  try {
-    JsonObject answers = question.answers(*given);
-    end_card(acp::ToolStatus::completed, {{"status", "answered"}, {"answers", *given}});
-    return answers;
-  } catch (const JsonRpcError& error) {
-    end_card(acp::ToolStatus::failed, error.data.value_or(Json()));
-    throw;
-  }
-}
 
 std::vector<ExecShellIntent> commands_in(const std::vector<AskedPart>& parts) {
   std::vector<ExecShellIntent> commands;

@@ -1,13 +1,9 @@
 #include "remote/host/relay_link.h"
 
 #include <algorithm>
-#include <filesystem>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/failure.h"
-#include "base/files/read_file.h"
-#include "base/files/replace_file.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/or_say.h"
@@ -15,6 +11,7 @@
 #include "relay/account_api.h"
 #include "relay/message_encoding.h"
 #include "relay/relay_url.h"
+#include "remote/host/hear_once.h"
 #include "remote/host/host_news.h"
 
 namespace brask {
@@ -26,19 +23,6 @@ using namespace std::chrono_literals;
 constexpr auto kPlaceLimit = 10s;
 constexpr std::size_t kMostWork = 16;
 constexpr std::size_t kMostHeard = 20'000;
-
-// Notes the nonce of a message in the file, which has the latest 20,000. Throws Failure when it is
-// there already, and std::system_error when it can't be noted. For any number of tasks and daemons.
-void hear_once(const std::filesystem::path& file, const std::string& nonce) {
-  constexpr std::size_t kMostBytes = 20'000 * (16 + 1);  // in base64, and the ends of lines
-  std::filesystem::create_directories(file.parent_path());
-  const FileLock held = FileLock::acquire(std::filesystem::path(file) += ".lock");
-  std::string heard = read_file(file).value_or("");
-  if (heard.find(nonce) != heard.npos) throw Failure("The message has come before");
-  heard += nonce + "\n";
-  if (heard.size() > kMostBytes) heard.erase(0, heard.size() - kMostBytes);
-  replace_file(file, heard, {.mode = kOwnerOnly});
-}
 
 std::filesystem::path routing_directory(const DeviceRecord& device) {
   return device.file().parent_path() / "relay-routing";

@@ -170,7 +170,7 @@ TEST_F(ApartTree, KeepsWhatIsParkedThere) {
 
 // The user removes the tree in a terminal, where git says nothing of what is parked.
 TEST_F(ApartTree, LeavesWhatIsParkedThereToTheProject) {
-  in(tree, "echo old > b; git stash; echo new > b; git stash");
+  in(tree, "sleep 1; echo old > b; git stash; echo new > b; git stash");  // git notes whole seconds
   in(other, "echo unwanted > b; git stash");
   // The log was once where git removes it with the tree.
   in(project / ".git",

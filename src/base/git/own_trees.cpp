@@ -105,12 +105,14 @@ std::optional<fs::path> record_of_unfinished(const fs::path& top) {
 }
 
 void distrust_settings(const fs::path& place) {
-  if (are_settings_trusted(place)) create_file(distrust_of(place), "", kOwnerOnly);
+  if (!are_settings_trusted(place)) return;
+  make_private_directory(notes().directory);
+  create_file(distrust_of(place), "", kOwnerOnly);
 }
 
 bool are_settings_trusted(const fs::path& place) {
   std::error_code error;
-  if (!fs::exists(notes().directory, error) || fs::exists(distrust_of(place), error)) return false;
+  if (notes().directory.empty() || fs::exists(distrust_of(place), error)) return false;
   return !place.has_relative_path() || are_settings_trusted(place.parent_path());
 }
 

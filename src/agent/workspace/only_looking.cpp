@@ -43,13 +43,7 @@ class OpenPlaces {
   explicit OpenPlaces(const path& workspace, bool shows_ours = true)
       : keys_({}, SecretPlaces::Keys::users_too),
         all_({}, SecretPlaces::Keys::users_too, workspace) {
-    // Who opens the whole home directory doesn't mean what is hidden there.
-    const char* const home = std::getenv("HOME");
-    std::error_code error;
-    if (!home || !is_within(std::filesystem::canonical(home, error),
-                            std::filesystem::canonical(workspace, error))) {
-      add(workspace);
-    }
+    add_project(workspace);
     of_workspace_ = {workspace};
     if (const auto git = git_directories(workspace)) {
       add(git->shared);
@@ -70,6 +64,15 @@ class OpenPlaces {
     add_at_home(".brask");
   }
 
+  // Who opens the whole home directory doesn't mean what is hidden there.
+  void add_project(const path& place) {
+    const char* const home = std::getenv("HOME");
+    std::error_code error;
+    if (!home || !is_within(std::filesystem::canonical(home, error),
+                            std::filesystem::canonical(place, error))) {
+      add(place);
+    }
+  }
   void add(const path& place) {
     std::error_code error;
     const path real = std::filesystem::canonical(place, error);
@@ -171,10 +174,6 @@ std::string settings_for_git(const path& directory, OpenPlaces& open) {
   return text;
 }
 
-}  // namespace
-
-namespace {
-
 void let_see(Command& command, OpenPlaces& open, const Cage::Places& reading,
              const Cage::Places& changing) {
   static const RE2 kGit(R"(\bgit\b)"), kTellOfProcesses(R"(\b(df|ps|pgrep|pidof)\b)");
@@ -192,10 +191,6 @@ void let_see(Command& command, OpenPlaces& open, const Cage::Places& reading,
   const std::string settings = cage->scratch() / "gitconfig";
   std::ofstream(settings) << git;
   command.environment["GIT_CONFIG_GLOBAL"] = settings;
-  // Git LFS writes down what it compares.
-  if (changing.empty()) {
-    add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
-  }
   command.environment["TMPDIR"] = cage->scratch();
   command.cage = cage;
 }
@@ -206,15 +201,16 @@ void only_let_look(Command& command, const path& workspace) {
   if (!Cage::exists()) return;
   OpenPlaces open(workspace);
   let_see(command, open, open.of_workspace(), {});
+  // Git LFS writes down what it compares.
+  add_settings(command.environment, {{"lfs.storage", command.cage->scratch() / "lfs"}});
 }
 
 void only_let_work(Command& git, const std::vector<path>& reading,
                    const std::vector<path>& changing) {
   git.environment = without_keys(std::move(git.environment));
   OpenPlaces open(git.directory, false);
-  for (const auto* places : {&reading, &changing}) {
-    for (const path& it : *places) open.add(it);
-  }
+  for (const path& it : reading) open.add_project(it);
+  for (const path& it : changing) open.add(it);
   let_see(git, open, reading, changing);
 }
 

@@ -62,6 +62,7 @@ bool names_tree_outside(const fs::path& own, const fs::path& top) {
       std::string_view rest = std::string_view(text).substr(at);
       rest = trim_start(rest.substr(0, rest.find('\n')));
       if (!rest.starts_with('=')) continue;
+      if (trim(rest).ends_with('\\')) return true;  // it goes on in the next line
       std::error_code error;
       const fs::path tree = fs::weakly_canonical(own / without_git_quotes(rest.substr(1)), error);
       if (!is_within(tree, fs::weakly_canonical(top, error))) return true;
@@ -75,7 +76,8 @@ bool names_tree_outside(const fs::path& own, const fs::path& top) {
 bool is_foreign(const GitDirectories& git) {
   std::error_code error;
   const fs::path own = fs::weakly_canonical(git.own, error);
-  const fs::path shared = shared_by_all(fs::weakly_canonical(settings_directory(git.own), error));
+  const fs::path common = fs::weakly_canonical(settings_directory(git.own), error);
+  const fs::path shared = shared_by_all(common);
   // Git has a linked tree inside of the repository that it belongs to. Else that would get its
   // references and objects.
   const bool is_inside = is_within(own, shared) || is_within(shared, own);
@@ -85,7 +87,6 @@ bool is_foreign(const GitDirectories& git) {
   const fs::path index = fs::weakly_canonical(own / "index", error).parent_path();
   const bool has_others_index = index != own && fs::exists(index / "HEAD", error);
   // Or move his branch, unless his settings hold as well.
-  const fs::path common = fs::weakly_canonical(settings_directory(git.own), error);
   const fs::path branches = fs::weakly_canonical(common / "refs/heads", error);
   const fs::path settings = fs::weakly_canonical(common / "config", error).parent_path();
   const bool has_others_branches = !is_within(branches, common) && !is_within(branches, settings) &&

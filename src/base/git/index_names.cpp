@@ -4,13 +4,14 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/read_once.h"
-#include "base/git/git_setting.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 
@@ -37,19 +38,18 @@ bool leads_out(std::string_view name) {
   return false;
 }
 
-// As git reads it, where an id has so many bytes.
-IndexNames read_names(std::string_view index, std::size_t id) {
+// As git reads it, where an id has so many bytes. Nothing if that can't be.
+std::optional<IndexNames> read_names(std::string_view index, std::size_t id) {
   constexpr std::size_t kHead = 12, kBeforeId = 40, kFlags = 2;
   constexpr std::uint32_t kHasMore = 0x4000, kLength = 0xFFF, kKind = 0xF000, kSubmodule = 0xE000;
-  const IndexNames damaged{.has_submodules = true};
-  if (!index.starts_with("DIRC") || index.size() < kHead) return damaged;
+  if (!index.starts_with("DIRC") || index.size() < kHead) return std::nullopt;
   const bool is_packed = number(index.substr(4), 4) == 4;
   IndexNames found;
   std::string name;
   std::string_view rest = index.substr(kHead);
   for (std::uint32_t count = number(index.substr(8), 4); count > 0; --count) {
     std::size_t begin = kBeforeId + id + kFlags;
-    if (rest.size() < begin) return damaged;
+    if (rest.size() < begin) return std::nullopt;
     found.has_submodules |= (number(rest.substr(24), 4) & kKind) == kSubmodule;
     const std::uint32_t flags = number(rest.substr(begin - kFlags), kFlags);
     if (flags & kHasMore) begin += kFlags;
@@ -58,23 +58,23 @@ IndexNames read_names(std::string_view index, std::size_t id) {
     if (is_packed) {
       std::size_t dropped = 0;
       for (bool is_first = true, goes_on = true; goes_on; is_first = false, ++begin) {
-        if (begin >= rest.size()) return damaged;
+        if (begin >= rest.size()) return std::nullopt;
         const auto byte = static_cast<unsigned char>(rest[begin]);
         dropped = (is_first ? 0 : dropped + 1) << 7 | (byte & 0x7F);
         goes_on = (byte & 0x80) != 0;
       }
-      if (dropped > name.size()) return damaged;
+      if (dropped > name.size()) return std::nullopt;
       kept = name.size() - dropped;
     }
-    if (begin >= rest.size()) return damaged;
+    if (begin >= rest.size()) return std::nullopt;
     std::size_t length = flags & kLength;
     if (length == kLength) length = kept + std::min(rest.find('\0', begin), rest.size()) - begin;
-    if (length < kept) return damaged;
+    if (length < kept) return std::nullopt;
     const std::size_t end = begin + length - kept, next = is_packed ? end + 1 : (end + 8) / 8 * 8;
-    if (rest.size() < next) return damaged;
+    if (rest.size() < next) return std::nullopt;
     name.replace(kept, name.npos, rest.substr(begin, end - begin));
     if (name.size() > PATH_MAX)
-      return {.has_submodules = true, .lead_out = true};  // no file has it
+      return IndexNames{.has_submodules = true, .lead_out = true};  // no file has it
     found.lead_out |= leads_out(std::string_view(name).substr(0, name.find('\0')));
     rest.remove_prefix(next);
   }
@@ -83,24 +83,34 @@ IndexNames read_names(std::string_view index, std::size_t id) {
   return found;
 }
 
-IndexNames names_in(const fs::path& file, std::size_t id) {
-  static auto& known = *new ReadOnce<IndexNames>(1000);
-  return known.get(file, json_file_stamp(file), [&]() -> IndexNames {
+// `has_long_ids` says that ids may have 32 bytes in place of 20: which it is, settings say in more
+// ways than we read.
+IndexNames names_in(const fs::path& file, bool has_long_ids) {
+  static auto& known =
+      *new ReadOnce<IndexNames, std::pair<std::optional<JsonFileStamp>, bool>>(1000);
+  return known.get(file, {json_file_stamp(file), has_long_ids}, [&]() -> IndexNames {
     std::error_code error;
     const auto text = readable_file(file, kLargest);
-    return text ? read_names(*text, id) : IndexNames{.has_submodules = fs::exists(file, error)};
+    if (!text) return {.has_submodules = fs::exists(file, error)};
+    const auto usual = read_names(*text, 20);
+    const auto other = has_long_ids ? read_names(*text, 32) : std::nullopt;
+    if (!usual && !other) return {.has_submodules = true};
+    const IndexNames one = usual.value_or(IndexNames()), two = other.value_or(IndexNames());
+    return {one.has_submodules || two.has_submodules, one.lead_out || two.lead_out};
   });
 }
 
 }  // namespace
 
 IndexNames names_in_index(const fs::path& index, const fs::path& settings) {
-  const std::size_t id = git_setting(settings, "extensions", "objectformat") == "sha256" ? 32 : 20;
-  IndexNames all = names_in(index, id);
+  const bool has_long_ids =
+      to_lower(readable_file(settings, 1 << 20).value_or("")).find("objectformat") !=
+      std::string::npos;
+  IndexNames all = names_in(index, has_long_ids);
   if (!all.has_submodules) return all;
   for (const fs::path& other : entries_in(index.parent_path())) {
     if (!other.filename().native().starts_with("sharedindex.")) continue;
-    all.lead_out |= names_in(other, id).lead_out;
+    all.lead_out |= names_in(other, has_long_ids).lead_out;
   }
   return all;
 }

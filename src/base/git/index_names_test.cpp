@@ -62,6 +62,18 @@ TEST(IndexNames, AreReadAsGitReadsThem) {
                 std::string::npos);
     }
   }
+  // Settings may say how long ids are in another way.
+  const TestRepository odd;
+  run({.program = "sh",
+       .arguments = {"-ec",
+                     "rm -rf .git; git init -q --object-format=sha256; mkdir -p aa/a; echo > "
+                     "aa/a/x; git add aa; printf '[core]\\nrepositoryformatversion = 1\\n"
+                     "[extensions] objectformat = sha256\\n' > .git/config"},
+       .directory = odd.path()});
+  std::string text = read_file(odd / ".git/index").value();
+  odd.write(".git/index", text.replace(text.find("aa/a/x"), 2, ".."));
+  EXPECT_TRUE(names_in_index(odd / ".git/index", odd / ".git/config").lead_out);
+
   const TestRepository work;
   work.write("file", "");
   work.commit();

@@ -163,7 +163,6 @@ struct Repository {
   fs::path own;  // has the settings
   std::optional<std::string> settings = {};
   bool is_plain = false;
-  bool fetches = false;  // what a partial clone lacks, in the user's own way
 
   Repository(const std::string& directory, const std::vector<std::string>& arguments,
              const GitOptions& options) {
@@ -189,7 +188,6 @@ struct Repository {
         (!Cage::has_room_to_work() || are_settings_trusted(own)) &&
         (!is_there || (brask::is_plain(settings) &&
                        !names_in_index(index, settings_directory(own) / "config").has_submodules));
-    fetches = is_plain && options.may_fetch && says("promisor");
   }
 
   bool says(std::string_view word) const {
@@ -232,6 +230,9 @@ struct Places {
     if (!options.index_file.empty()) {
       changing.push_back(fs::path(options.index_file).parent_path());
     }
+    const bool changes =
+        options.changes || (it.is_plain && options.may_fetch && it.says("promisor"));
+    if (it.is_plain && !changes) return;  // its cage lets git read everything
     add_objects(options.objects, reading);
     std::vector<fs::path> all = {it.place};
     std::error_code error;
@@ -261,7 +262,7 @@ struct Places {
       add_objects(objects, reading);
     }
     // While somebody only looks, a program of the repository's changes nothing there either.
-    auto& places = options.changes || it.fetches ? changing : reading;
+    auto& places = changes ? changing : reading;
     places.insert(places.end(), all.begin(), all.end());
   }
 };

@@ -431,19 +431,14 @@ GitCall::Changed GitCall::files_changed() const {
       std::span(command.words).subspan(std::min<std::size_t>(command.words.size(), 2));
   const bool removes_tree = subcommand() == "worktree" && !given.empty() &&
                             given[0].text == "remove" && has_option(given, "f", {"force"});
-  if (removes_tree) {
-    std::ranges::copy_if(given.subspan(1), std::back_inserter(changed.removed),
-                         [](const ShellWord& it) { return !it.text.starts_with('-'); });
-    return changed;
-  }
-  const bool removes = subcommand() == "rm", moves = subcommand() == "mv";
+  const bool removes = subcommand() == "rm" || removes_tree, moves = subcommand() == "mv";
   const bool restores = subcommand() == "restore" || subcommand() == "checkout";
   if ((!removes && !moves && !restores) || has_option(command.words, "", {"cached"}) ||
       only_unstages(*this)) {
     return changed;
   }
   bool is_behind_options = false;
-  for (const ShellWord& word : std::span(command.words).subspan(2)) {
+  for (const ShellWord& word : given.subspan(removes_tree ? 1 : 0)) {
     const bool is_option = word.text.starts_with('-') && !is_behind_options;
     is_behind_options |= word.text == "--";
     if (is_option) continue;

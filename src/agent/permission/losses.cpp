@@ -182,10 +182,11 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
                                 return false;
                               },
                           .hold_unnamed = false};
+  Loss gone;
   KeptFiles removed{
       .hold =
           [&](const path& file) {
-            note(file, {});
+            note(file, gone);
             return false;
           },
       .may_lie_below = [&](const path& it) { return !losses.contains(it.lexically_normal()); },
@@ -197,11 +198,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   if (std::ranges::any_of(line.commands, moves) &&
       (!std::ranges::all_of(line.commands, leaves_what_was_moved) ||
        std::ranges::any_of(losses, is_written))) {
-    const Loss moved{.is_written = std::ranges::any_of(line.commands, writes)};
-    removed.hold = [&](const path& file) {
-      note(file, moved);
-      return false;
-    };
+    gone.is_written = std::ranges::any_of(line.commands, writes);
     removed.hold_moved = true;
     kept_file_changed(line, directory, written, removed, around);
   }

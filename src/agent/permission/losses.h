@@ -16,8 +16,7 @@ namespace brask {
 // What neither a commit nor a checkpoint has of a git working tree: files, and folders with all
 // that is in them.
 using LeftOut = std::set<std::filesystem::path>;
-// Looks at one, by its top. There are no checkpoints where the project is only a part. Throws where
-// none can be made.
+// Looks at one, by its top. Throws where no checkpoint can be made.
 using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top)>;
 
 struct Loss {

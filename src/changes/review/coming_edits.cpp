@@ -187,12 +187,19 @@ void OpenReview::take_up_lost_edits() {
       // While a disk is out, all its files look deleted. A link may lead to the project.
       std::error_code unknown;
       if (!fs::is_directory(index().workspace_path, unknown)) return;
-      if (!living) living = store_.processes().all();
-      if (std::ranges::any_of(*living, std::bind_front(is_by, note))) continue;
+      const bool is_left = note.filename().native().starts_with(kLeft);
+      if (!is_left) {
+        if (!living) living = store_.processes().all();
+        if (std::ranges::any_of(*living, std::bind_front(is_by, note))) continue;
+      }
       const fs::path kept = fs::path(note).replace_extension();
       const auto coming = read_json_file<ComingEdit>(note);
-      const bool is_left = note.filename().native().starts_with(kLeft);
-      if (is_left && coming && digest_at(place_of(coming->file_path)) == digest_at(kept)) continue;
+      if (is_left && coming) {
+        // It's mostly one more name of the file.
+        const fs::path place = place_of(coming->file_path);
+        std::error_code gone;
+        if (fs::equivalent(place, kept, gone) || digest_at(place) == digest_at(kept)) continue;
+      }
       remove_half_written();
       if (coming) {
         NewEdits edits(*this, coming->session_id);

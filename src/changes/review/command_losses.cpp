@@ -1,6 +1,5 @@
 #include "changes/review/command_losses.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,13 +14,10 @@
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/made_again.h"
-#include "base/git/linked_tree.h"
-#include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
-#include "changes/review/moved_files.h"
 #include "changes/review/writing.h"
 
 namespace brask {

@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "base/files/is_within.h"
-#include "base/files/made_again.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -546,9 +545,10 @@ class Planner {
       const std::string path = past.path();
       const bool is_known =
           past.changes.front().before.exists() || known.contains(past.changes.back().after.text);
-      const std::uint64_t born = born_at(work_.workspace / path);
-      if (is_known || !goes(path) || born == 0 || born + kClockTick >= begin) continue;
+      if (is_known || !goes(path)) continue;
       const fs::path place = work_.workspace / path;
+      const std::uint64_t born = born_at(place);
+      if (born == 0 || born + kClockTick >= begin) continue;
       std::error_code error;
       // Edits are on record with other digests than checkpoints have.
       if (!fs::is_empty(place, error) && !known.contains(digest_at(place))) leave(path, kHasMoved);

@@ -1,4 +1,3 @@
-
 #include "base/text/trim.h"
 #include "work/commands.h"
 #include "work/workers/workers.h"

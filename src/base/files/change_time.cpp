@@ -47,11 +47,11 @@ std::uint64_t change_time(const struct stat& status) {
   return static_cast<std::uint64_t>(time);
 }
 
-std::uint64_t ask_clock_of(const std::filesystem::path& folder) {
+bool has_exact_times(const std::filesystem::path& folder) {
   const auto before = static_cast<std::int64_t>(change_time_from_now());
   const Descriptor file = make_file(folder);
   struct stat status;
-  if (!file || ::fstat(file.get(), &status) != 0) return 0;
+  if (!file || ::fstat(file.get(), &status) != 0) return true;
   const auto after = static_cast<std::int64_t>(change_time_from_now());
   constexpr std::int64_t kTick = 10;
   const std::int64_t time = time_of(status), late = status.st_ctim.tv_nsec == 0 ? 2000 : 0;
@@ -60,7 +60,7 @@ std::uint64_t ask_clock_of(const std::filesystem::path& folder) {
     (*differences.lock())[status.st_dev] = is_ours ? 0 : time - (before + after) / 2;
     is_any = true;
   }
-  return static_cast<std::uint64_t>(late);
+  return late == 0;
 }
 
 }  // namespace brask

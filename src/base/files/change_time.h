@@ -34,8 +34,7 @@ inline std::uint64_t change_time_from_now() {
 // time, by a file that is made there, so that change_time() knows by how much the two clocks
 // differ. To be called now and then, before anybody compares. Never throws.
 //
-// Gives by how many milliseconds a file there may have changed later than change_time() says: some
-// disks know only whole seconds, or every other one. 0 for all others.
-std::uint64_t ask_clock_of(const std::filesystem::path& folder);
+// Gives whether the times there are exact: some disks know only whole seconds, or every other one.
+bool has_exact_times(const std::filesystem::path& folder);
 
 }  // namespace brask

@@ -426,7 +426,8 @@ bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>&
   // A power cut may have emptied what was kept before we have started; and a clock that was set
   // back says nothing.
   if (last.whole_until() <= kStarted || last.whole_until() > change_time_from_now()) return false;
-  const std::uint64_t since = last.whole_until() - ask_clock_of(workspace);
+  if (!has_exact_times(workspace)) return false;
+  const std::uint64_t since = last.whole_until();
   std::set<std::string_view> kept;
   for (const CheckpointFileRecord& it : last.files) kept.insert(it.path);
   // These may lie in folders that git ignores. Who removes one changes the folder around it.

@@ -329,23 +329,6 @@ std::optional<CheckpointSnapshot> CheckpointStore::before_turn(const std::string
   return std::nullopt;
 }
 
-std::vector<CheckpointSnapshot> CheckpointStore::moments_since(
-    const std::set<std::string>& session_ids, std::uint64_t time) const {
-  std::vector<TurnCheckpointRecord> all;
-  for (const std::string& id : session_ids) {
-    std::ranges::move(read_index(id).checkpoints, std::back_inserter(all));
-    std::ranges::move(list_in_turns(id), std::back_inserter(all));
-  }
-  std::ranges::stable_sort(all, {}, &TurnCheckpointRecord::captured_at_ms);
-  const auto first = std::ranges::upper_bound(all, time, {}, &TurnCheckpointRecord::captured_at_ms);
-  if (first != all.begin()) all.erase(all.begin(), first - 1);
-  std::erase_if(all, [&](TurnCheckpointRecord& it) {
-    return !it.snapshot.checkpoint_commit ||
-           !has_files(index_path(it.session_id).parent_path(), it);
-  });
-  return snapshots_of(all);
-}
-
 std::uint64_t CheckpointStore::earliest() const {
   auto earliest = static_cast<std::uint64_t>(unix_milliseconds());
   for (const fs::path& it : entries_in(directory_)) {

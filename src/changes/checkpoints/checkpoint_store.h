@@ -60,11 +60,6 @@ class CheckpointStore {
   std::optional<CheckpointSnapshot> before_turn(const std::string& session_id,
                                                 const std::string& turn_id) const;
 
-  // What was kept for these sessions since that time, in order, and the last moment before, with
-  // the files. Doesn't wait for what is on its way.
-  std::vector<CheckpointSnapshot> moments_since(const std::set<std::string>& session_ids,
-                                                std::uint64_t time) const;
-
   // Since when there are checkpoints, of whichever session; now when there are none.
   std::uint64_t earliest() const;
 

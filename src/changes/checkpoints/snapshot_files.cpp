@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <memory>
 #include <system_error>
 #include <utility>
 
@@ -288,44 +287,6 @@ std::vector<fs::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
     if (!changed.contains(path)) files.push_back(workspace / path);
   }
   return files;
-}
-
-std::map<fs::path, LastSeen> last_seen(const fs::path& workspace,
-                                       const std::vector<CheckpointSnapshot>& moments,
-                                       std::set<fs::path> files) {
-  std::map<fs::path, LastSeen> seen;
-  std::map<std::string, std::shared_ptr<const FilePaths>> trees;  // most moments have the same
-  for (auto then = moments.rbegin(); then != moments.rend() && !files.empty(); ++then) {
-    attempt<Failure>("changes", "A checkpoint can't be read", [&] {
-      const std::string tree = then->committed().value_or("");
-      auto& committed = trees[tree];
-      if (!committed) {
-        const std::string names =
-            tree.empty() ? "" : git_bytes(workspace, {"ls-tree", "-r", "-z", "--name-only", tree});
-        const auto all = split_records(names);
-        committed = std::make_shared<const FilePaths>(all.begin(), all.end());
-      }
-      const auto changed = std::make_shared<std::map<std::string, bool>>();
-      for (const CheckpointFileRecord& it : then->files) changed->emplace(it.path, !it.deleted);
-      const auto had = [workspace, committed, changed](const fs::path& file) {
-        const std::string path = file.lexically_relative(workspace);
-        const auto known = changed->find(path);
-        return known == changed->end() ? committed->contains(path) : known->second;
-      };
-      FilePaths here;
-      for (const fs::path& it : files) {
-        if (had(it)) here.insert(it.lexically_relative(workspace));
-      }
-      if (here.empty()) return;
-      FileStates states = states_in_snapshot(*then, here);
-      for (const std::string& path : here) {
-        files.erase(workspace / path);
-        seen.emplace(workspace / path,
-                     LastSeen{then->captured_at_ms, std::move(states[path]), had});
-      }
-    });
-  }
-  return seen;
 }
 
 std::vector<std::string> hidden_since(const CheckpointSnapshot& then,

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -43,19 +42,6 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
 
 // Those of these paths from the top where there was a file, if the snapshot hasn't left it out.
 FilePaths files_among(const CheckpointSnapshot& snapshot, FilePaths paths);
-
-// A file that is gone, at the last moment when it was there.
-struct LastSeen {
-  std::uint64_t moment = 0;
-  FileState state = {};  // if that could be read
-  // Whether another file was there as well. Then that isn't this one, whatever it holds by now.
-  std::function<bool(const std::filesystem::path&)> had;
-};
-// By their places in the workspace. The snapshots of it are in order; one that is damaged is passed
-// over.
-std::map<std::filesystem::path, LastSeen> last_seen(const std::filesystem::path& workspace,
-                                                    const std::vector<CheckpointSnapshot>& moments,
-                                                    std::set<std::filesystem::path> files);
 
 // The files that one snapshot has and a later one of the same workspace hasn't, though they are
 // there: git was told to ignore them meanwhile.

@@ -17,7 +17,6 @@
 #include "base/git/parked.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
-#include "changes/review/told_edits.h"
 #include "changes/review/turn_steps.h"
 
 namespace brask {
@@ -95,20 +94,14 @@ struct ChangeRecording {
   };
 };
 
-// What the tools of a session hand on from one to the next.
-struct BetweenTools {
-  ToldInTurn told = {};
-  Parked parked = {};  // when the session was last seen at work
-};
-
 // What the agents of one session change.
 class ChangeRecorder final : public FileMutationPort {
  public:
   explicit ChangeRecorder(ChangeRecording recording)
       : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
     if (recording_->scope.is_remote) return;
-    ask_clock_of(recording_->root);
-    between_->lock()->parked = parked_in(recording_->root);
+    has_exact_times(recording_->root);
+    *parked_->lock() = parked_in(recording_->root);
   }
 
   Kept keep(const TurnOfTool& by, const std::string& path,
@@ -122,7 +115,8 @@ class ChangeRecorder final : public FileMutationPort {
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;
-  const std::shared_ptr<Guarded<BetweenTools>> between_ = std::make_shared<Guarded<BetweenTools>>();
+  // When the session was last seen at work.
+  const std::shared_ptr<Guarded<Parked>> parked_ = std::make_shared<Guarded<Parked>>();
 };
 
 }  // namespace brask

@@ -43,88 +43,55 @@ bool is_lost(const FileState& state) {
   return state.exists && !state.content && !state.link && state.stored_at.empty();
 }
 
-// What has become of edited files that aren't where the records say.
-FoundFiles files_gone(const OpenReview& review, const std::vector<const OperationRecord*>& edits) {
-  FoundFiles gone;
-  if (review.index().connection_id) return gone;
+// Where edited files are now that aren't where the records say.
+std::map<fs::path, fs::path> moved_since(const OpenReview& review,
+                                         const std::vector<const OperationRecord*>& edits) {
+  std::map<fs::path, fs::path> moved;
+  if (review.index().connection_id) return moved;
   // A command that has moved a file has deleted it, as far as the session has that on record. Who
   // rejects nothing but that has the file back where it was.
-  std::vector<const OperationRecord*> absent;
+  std::map<fs::path, const OperationRecord*> absent;  // with the first edit
   for (const OperationRecord* it : edits) {
     const fs::path place = review.place_of(it->file_path);
-    if (it->after.existed && !is_there(place)) absent.push_back(it);
+    if (it->after.existed && !is_there(place)) absent.emplace(place, it);
   }
-  if (absent.empty()) return gone;
-  const std::uint64_t since = absent.front()->time_ms();
-  const std::string& session = absent.front()->session_id;
-  const auto steps = review.steps_since(since - std::min(since, kClockTick));
-  std::vector<const TurnStep*> moves;  // by commands of the session, in order
-  std::map<fs::path, bool> is_left;    // whether it has left a file at each place
-  for (const TurnSteps& all : steps) {
-    if (all.session_id != session) continue;
-    for (const TurnStep& it : all.steps) {
-      if (!it.file_path) continue;
-      is_left[review.place_of(*it.file_path)] = !it.after.empty();
-      if (!it.moved_from.empty()) moves.push_back(&it);
-    }
-  }
-  std::map<fs::path, std::vector<FileMutation>> known;
-  std::map<fs::path, fs::path> ends;  // of the ways that the files have gone
-  for (const OperationRecord* it : absent) {
-    const fs::path old = review.place_of(it->file_path);
-    const auto [end, is_new] = ends.try_emplace(old, old);
-    fs::path& place = end->second;
-    for (const TurnStep* move : is_new ? moves : std::vector<const TurnStep*>()) {
-      const bool is_next = move->ended_at_ms > it->time_ms() && place == move->moved_from;
-      if (is_next) place = review.place_of(*move->file_path);
-    }
-    if (place != old) gone.moved[old] = place;
-    if (!is_there(place)) known[place].push_back(review.mutation(*it));
-  }
-  if (known.empty()) return gone;
-  std::map<fs::path, std::map<fs::path, LostFile>> lost;  // by the trees that they were in
-  std::map<fs::path, const TurnStep*> found;  // the first that others have done at each place
-  std::uint64_t last_ms = 0;
-  std::set<std::string> texts;  // that the lost files have had
-  for (const TurnSteps& all : steps) {
+  if (absent.empty()) return moved;
+  std::map<std::string, fs::path> known;  // whoever has written them; see file_identity()
+  std::map<fs::path, bool> is_left;       // whether the session has left a file at each place
+  for (const TurnSteps& all : review.steps_since(edits.front()->time_ms())) {
     for (const TurnStep& it : all.steps) {
       if (!it.file_path) continue;
       const fs::path place = review.place_of(*it.file_path);
-      // What the user has only staged may have come from elsewhere.
-      if (!all.session_id.empty() || it.before != it.after) {
-        const TurnStep*& first = found.try_emplace(place, &it).first->second;
-        if (it.begun_at_ms < first->begun_at_ms) first = &it;
+      known.insert_or_assign(it.identity, place);
+      if (all.session_id == edits.front()->session_id) is_left[place] = !it.after.empty();
+      if (it.moved_from.empty()) continue;
+      for (const auto& [old, first] : absent) {
+        const auto last = moved.find(old);
+        const bool is_next = (last == moved.end() ? old : last->second) == it.moved_from;
+        if (is_next && it.ended_at_ms > first->time_ms()) moved[old] = place;
       }
-      if (all.session_id != session || !known.contains(place) || it.after.empty()) continue;
-      fs::path top = top_of(place);
-      if (top.empty()) top = review.index().workspace_path;
-      lost[top].insert_or_assign(place, LostFile{it.identity, it.ended_at_ms});
-      last_ms = std::max(last_ms, it.ended_at_ms);
-      texts.insert(it.after);
     }
   }
-  // A file is in its own right where it is if somebody has made it there, or has found another text
-  // that is older than the last of the edits.
-  std::set<fs::path> made;
-  for (const auto& [place, first] : found) {
-    if (first->found_at_ms <= last_ms && !texts.contains(first->before)) made.insert(place);
+  // Somebody else may have moved them on from there.
+  std::map<fs::path, std::map<std::string, fs::path>> lost;  // by the trees that they were in
+  for (const auto& [identity, place] : known) {
+    if (is_there(place) || !is_left[place]) continue;
+    const fs::path top = top_of(place);
+    lost[top.empty() ? fs::path(review.index().workspace_path) : top].emplace(identity, place);
   }
-  const auto moments = review.moments_since(steps, since);
-  for (auto& [top, files] : lost) {
-    for (auto& [place, file] : files) file.edits = std::move(known[place]);
-    FoundFiles found = find_lost(top, std::move(files), made, moments);
-    // Somebody else may have moved them on from where commands had.
-    for (auto& [old, place] : gone.moved) {
-      if (const auto now = found.moved.find(place); now != found.moved.end()) place = now->second;
+  for (const auto& [top, files] : lost) {
+    const auto found = find_moved(top, files);
+    // Once it's written anew nobody would know it.
+    for (const auto& [place, now] : found) TurnSteps::follow(review.directory(), {place, now});
+    for (const auto& [old, first] : absent) {
+      const auto last = moved.find(old);
+      const auto now = found.find(last == moved.end() ? old : last->second);
+      if (now != found.end()) moved[old] = now->second;
     }
-    gone.moved.merge(found.moved);
-    gone.last.merge(found.last);
-    gone.removed.merge(found.removed);
   }
   // What the session has deleted in the end comes back where it was at first.
-  std::erase_if(gone.moved,
-                [&](const auto& it) { return !is_there(it.second) && !is_left[it.second]; });
-  return gone;
+  std::erase_if(moved, [&](const auto& it) { return !is_there(it.second) && !is_left[it.second]; });
+  return moved;
 }
 
 // Names the undo by which files come back that are going back or forth just now: "{session}\n{id}".
@@ -156,30 +123,41 @@ struct GoingBack {
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
 
-// Whether the user may have had a part in what a command has done to a file: he was typing in a
-// terminal meanwhile. What it has removed comes back all the same.
-bool may_be_of_user(const OperationRecord& edit, const fs::path& place, const TurnSteps& noted,
-                    const TurnSteps& by_user) {
+// Whether somebody else may have had a part in what a command has left in a file: he was at work
+// there meanwhile. What it has removed comes back all the same.
+bool may_be_of_others(const OperationRecord& edit, const fs::path& place, const OpenReview& review,
+                      const std::vector<TurnSteps>& all) {
   if (!edit.after.existed || !may_change_unseen(effect_of(edit.tool_name))) return false;
-  const TurnStep* command = nullptr;
-  for (const TurnStep& it : noted.steps) {
-    const bool is_before = it.ended_at_ms > 0 && it.ended_at_ms <= edit.time_ms();
-    if (!it.file_path && it.turn_id == edit.turn_id && is_before) command = &it;
-  }
-  return command && std::ranges::any_of(by_user.steps, [&](const TurnStep& it) {
-           return it.may_have_written(without_links(place), command->begun_at_ms,
-                                      command->ended_at_ms);
-         });
+  const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
+  if (own == all.end()) return false;
+  const auto left = std::ranges::find_if(own->steps, [&](const TurnStep& it) {
+    return it.file_path && it.ended_at_ms == edit.time_ms();
+  });
+  if (left == own->steps.end()) return false;
+  const auto command = std::ranges::find_if(own->steps, [&](const TurnStep& it) {
+    return !it.file_path && left->was_left_by_tool(it.begun_at_ms, it.end());
+  });
+  if (command == own->steps.end()) return false;
+  const fs::path real = without_links(place);
+  const std::uint64_t begin = command->begun_at_ms, end = left->begun_at_ms;
+  const auto has_had_part = [&](const TurnStep& it) {
+    if (!it.file_path) return it.may_have_written(real, begin, end);
+    return review.is_same_file(*it.file_path, edit.file_path) &&
+           AtWork{it.begun_at_ms, it.end()}.on({}, begin, end);
+  };
+  return std::ranges::any_of(all, [&](const TurnSteps& others) {
+    return &others != &*own && std::ranges::any_of(others.steps, has_had_part);
+  });
 }
 
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
 // can look at it.
 std::string plan(GoingBack& file, const fs::path& place, const OpenReview& review,
-                 const RemoteHost* machine, const FoundFiles& gone, const Files& files,
-                 const TurnSteps& noted, const TurnSteps& by_user) {
+                 const RemoteHost* machine, const Files& files,
+                 const std::vector<TurnSteps>& steps) {
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
-    if (!machine && may_be_of_user(*it, place, noted, by_user)) {
+    if (!machine && may_be_of_others(*it, place, review, steps)) {
       file.is_unclear = true;
       continue;
     }
@@ -203,10 +181,7 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
   auto wanted = without(file.present, file.edits, &file.has_collisions);
   if (file.has_collisions && is_same(*wanted, file.present)) wanted.reset();
   if (!file.present.exists && file.edits.back().after.exists) {
-    // Somebody has deleted it since: it comes back as it was last seen, unless that is committed.
-    const auto last = gone.last.find(place);
-    wanted = last == gone.last.end() ? first : without(last->second, file.edits);
-    if (gone.removed.contains(place)) wanted = file.present;
+    wanted = first;  // somebody has deleted it since
   }
   if (!wanted) return changed(file.path);
   file.wanted = *std::move(wanted);
@@ -244,6 +219,7 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
     if (!file.stays.empty()) continue;
     going.push_back(&it);
     folders.push_back(place.parent_path());
+    names.insert(place);
     names.insert(file.names.begin(), file.names.end());
     if (!file.names.contains(place)) moved.push_back(place);
   }
@@ -433,21 +409,26 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const OperationRecord& it : session.operations) {
     if (is_rejected(it)) edits.push_back(&it);
   }
-  const FoundFiles gone = files_gone(review, edits);
+  const auto moved = moved_since(review, edits);
   const auto place_now = [&](const OperationRecord& it) {
     const fs::path place = review.place_of(it.file_path);
-    const auto now = gone.moved.find(place);
-    return now == gone.moved.end() ? place : now->second;
+    const auto now = moved.find(place);
+    return now == moved.end() ? place : now->second;
   };
   Files files;
   for (const OperationRecord* it : edits) files[place_now(*it)].records.push_back(it);
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
   auto noted = TurnSteps::read(review.directory(), session.session_id);
-  const TurnSteps by_user =
-      review.user_writes().since(edits.empty() ? 0 : edits.front()->time_ms());
+  std::uint64_t since = begun_at_ms;
+  for (const TurnStep& it : noted.steps) {
+    if (!edits.empty() && it.turn_id == edits.front()->turn_id) {
+      since = std::min(since, it.begun_at_ms);
+    }
+  }
+  const auto steps = review.steps_since(since);
   for (auto& [place, it] : files) {
-    it.stays = plan(it, place, review, machine.get(), gone, files, noted, by_user);
+    it.stays = plan(it, place, review, machine.get(), files, steps);
   }
   if (!machine) leave_to_branches(files);
   // What was moved to the place of one that stays would be lost.
@@ -481,13 +462,9 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
       rejected.remarks.push_back(
           fill_in("File '{}' is back, but for lines that somebody has changed since", real));
     }
-    const bool is_unclear =
-        file.is_unclear || std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
-          return it.end() >= file.records.front()->time_ms() &&
-                 std::ranges::count(it.unclear, real) > 0;
-        });
+
     // Nobody knows whose that is, so it stays.
-    if (is_unclear && is_there(place)) {
+    if (file.is_unclear && is_there(place)) {
       rejected.remarks.push_back(fill_in(
           "File '{}' is back, but for what a command may have written there beside others", real));
     }

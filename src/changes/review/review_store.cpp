@@ -536,15 +536,6 @@ std::map<fs::path, std::string> OpenReview::staged_before(const std::string& ses
   return staged;
 }
 
-std::vector<CheckpointSnapshot> OpenReview::moments_since(const std::vector<TurnSteps>& sessions,
-                                                          std::uint64_t moment) const {
-  std::set<std::string> ids;
-  for (const TurnSteps& it : sessions) ids.insert(it.session_id);
-  ids.erase("");  // the user
-  if (!store_.checkpoints_ || scope_.is_remote) return {};
-  return store_.checkpoints_->moments_since(ids, moment);
-}
-
 std::vector<DialogTurnData> OpenReview::turns_of(const std::string& session_id) const {
   const auto directory = store_.sessions_.find_directory(
       session_id, {.workspace_id = index().workspace_id, .workspace_path = index().workspace_path});

@@ -201,9 +201,6 @@ class OpenReview {
   // What was staged right before a turn, by the places of the files.
   std::map<std::filesystem::path, std::string> staged_before(const std::string& session_id,
                                                              const std::string& turn_id) const;
-  // What checkpoints know of the workspace since then, as these sessions have kept it.
-  std::vector<CheckpointSnapshot> moments_since(const std::vector<TurnSteps>& sessions,
-                                                std::uint64_t moment) const;
   // Where a content is kept.
   std::filesystem::path blob_path(const std::string& blob_id) const;
 

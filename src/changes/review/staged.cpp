@@ -10,6 +10,7 @@
 #include "base/git/sparse_files.h"
 #include "base/log/attempt.h"
 #include "base/text/trim.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
 
@@ -229,7 +230,9 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files, const Sta
         FileState now{.exists = present[at].mode != RawChange::kNone};
         if (now.exists) now.content = blobs.texts()[at];
         const auto is_now = [&](const FileState& held) { return has_same_content(held, now); };
-        if (is_now(file->stood) || std::ranges::any_of(file->edits, is_now, &FileMutation::after)) {
+        // Whatever is staged of a file goes with it.
+        if (is_now(file->stood) || !is_there(top / path) ||
+            std::ranges::any_of(file->edits, is_now, &FileMutation::after)) {
           texts[path].insert(now.exists ? ids[at] : "");
         }
         if (!now.exists || texts[path].contains(ids[at])) continue;

@@ -47,9 +47,6 @@ struct TurnStep {
   std::string identity = {};  // which file was left there; see file_identity()
   // Where a command or the user had taken the file from; `before` is what it held there.
   std::string moved_from = {};
-  // What changed while such a tool ran and nobody knows whose doing it is: others were at work
-  // there as well. Without links.
-  std::vector<std::string> unclear = {};
   // Whether nothing was kept right before a tool began that may have changed any file.
   bool is_unkept = false;
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
@@ -62,6 +59,11 @@ struct TurnStep {
 
   // When it was over at the latest.
   std::uint64_t end() const;
+  // Whether it's what somebody has found in a file when a tool was over that had run between these
+  // times and names no file, such as a command.
+  bool was_left_by_tool(std::uint64_t begin, std::uint64_t end) const {
+    return begin <= begun_at_ms && begun_at_ms <= end + kClockTick && end <= this->end();
+  }
   // Whether it may have written a file between these times without a word. The path has no links.
   bool may_have_written(const std::filesystem::path& file, std::uint64_t from,
                         std::uint64_t to) const {
@@ -80,7 +82,6 @@ struct TurnStep {
     f("after", it.after, omit_if(!it.file_path));
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
-    f("unclear", it.unclear, omit_if(it.unclear.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("parked", it.parked, omit_if(it.parked.empty()));
     f("unparked", it.unparked, omit_if(it.unparked.empty()));

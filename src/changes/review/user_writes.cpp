@@ -10,6 +10,7 @@
 #include "base/log/attempt.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
+#include "changes/review/moved_files.h"
 
 namespace brask {
 
@@ -108,6 +109,7 @@ struct UserWrites::Writing {
     }
     const FileState left = look(*step.file_path);
     step.after = digest_of(left);
+    step.identity = file_identity(*step.file_path);
     return step.after != step.before || left.changed_at_ms != step.found_at_ms;
   }
 

@@ -43,16 +43,6 @@ bool has_new_link(const fs::path& path, std::uint64_t since) {
   });
 }
 
-// When a file was last changed; of one that is gone, when that may have happened.
-std::uint64_t last_change(fs::path file) {
-  std::uint64_t changed = change_time(file);
-  while (changed == 0 && file.has_relative_path()) {
-    file = file.parent_path();
-    changed = change_time(file);
-  }
-  return changed;
-}
-
 // Whether a working tree may stand on another commit than at that moment. Each step is in git's
 // log, if there is one.
 bool may_have_moved(const GitDirectories& git, std::uint64_t since) {
@@ -74,24 +64,32 @@ std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
   return files;
 }
 
-// Whether these steps account for all that has become of a file since a tool began, when it had the
-// digest `first`: each has found there what was there then, or what another has left.
-bool is_all_theirs(const std::vector<TurnStep>& theirs, std::uint64_t since,
-                   const std::string& first, const FileState& present) {
-  const TurnStep& last = std::ranges::max(theirs, {}, &TurnStep::end);
-  return (present.changed_at_ms <= last.end() + kClockTick || last.after == digest_of(present)) &&
-         std::ranges::all_of(theirs, [&](const TurnStep& it) {
-           return it.begun_at_ms <= since + kClockTick || it.before == first ||
-                  std::ranges::count(theirs, it.before, &TurnStep::after) > 0;
-         });
-}
-
 OperationRecord edit_at(const fs::path& path, const TurnOfTool& by) {
   return {.session_id = by.session_id,
           .turn_id = by.turn_id,
           .turn_index = by.turn_number - 1,
           .file_path = path,
           .tool_name = by.tool};
+}
+
+// Undoes what an agent says it has done. Nothing when nobody can say where the lines were.
+std::optional<FileState> undo_told(const std::vector<ToldEdit>& told, const FileState& present) {
+  if (told.empty()) return std::nullopt;
+  FileState state = present;
+  for (auto edit = told.rbegin(); edit != told.rend(); ++edit) {
+    // An agent tells only text. Of a file that has something else nobody knows the old bytes.
+    if (edit->old_text && edit->old_text->find("\uFFFD") != std::string::npos) return std::nullopt;
+    const std::string& added = edit->new_text;
+    const std::size_t at = state.content ? state.content->find(added) : std::string::npos;
+    if (at == std::string::npos) return std::nullopt;
+    if (state.content == added) {
+      if (!edit->old_text) return FileState();
+    } else if (added.empty() || state.content->find(added, at + 1) != std::string::npos) {
+      return std::nullopt;
+    }
+    state.content->replace(at, added.size(), edit->old_text.value_or(""));
+  }
+  return state;
 }
 
 // Whether a path has the real one, as seen from a directory that has one as well.
@@ -136,17 +134,19 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 }
 
 Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-                 std::shared_ptr<Guarded<BetweenTools>> between)
-    : recording_(std::move(recording)), by_(std::move(by)), between_(std::move(between)) {
+                 std::shared_ptr<Guarded<Parked>> parked_before)
+    : recording_(std::move(recording)),
+      by_(std::move(by)),
+      parked_before_(std::move(parked_before)) {
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
   parked_ = parked_in(recording_->root);
   // An agent that tells of a tool when it runs may have changed that already.
   if (by_.begun_at_ms > 0 && parked_at(recording_->root) + kClockTick >= by_.begun_at_ms) {
-    parked_ = between_->lock()->parked;
+    parked_ = *parked_before_->lock();
   }
-  ask_clock_of(recording_->root);
+  has_exact_times(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   if (!is_kept) {
     for (const fs::path& file : recording_->unkept(by_)) {
@@ -170,7 +170,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
   running_ = note_running(review.directory(), by_.session_id);
-  looked_at_ms_ = change_time_from_now();
   for (const auto& [place, last] : last_edits(review, noted)) {
     Found& found = found_[place];
     found.last_edit_ms = last.ended_at_ms;
@@ -274,7 +273,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   ended_at_ms_ = now_ms();
   const bool is_remote = recording_->scope.is_remote;
   const Parked parked = is_remote ? Parked() : parked_in(recording_->root);
-  between_->lock()->parked = parked;
+  *parked_before_->lock() = parked;
   if (!is_remote) recording_->beside_tool(by_, true);
   std::map<fs::path, std::vector<ToldEdit>> told_of;
   for (const ToldEdit& it : told) {
@@ -318,10 +317,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     edits.save(recording_->events);
     throw;
   }
-  if (!is_remote) {
-    look_at_files_of_others(review);
-    end_step(edits.steps(), parked);
-  }
+  if (!is_remote) end_step(edits.steps(), parked);
   edits.save(recording_->events);
   return changed;
 }
@@ -335,7 +331,6 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // Where a link has come since, the path leads to another file by now.
   if (!machine && !is_itself(recording_->root, place)) return false;
   const bool only_agent_knows = !told.empty() && !found->second.at_beginning;
-  if (only_agent_knows) between_->lock()->told.add(review, by_, place, told);
   // Most files haven't changed.
   if (!machine && !is_named && last && found != found_.end() &&
       glance(place).mode == found->second.state.mode && digest_at(place) == last->after) {
@@ -347,7 +342,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   if (!machine && is_named && told.empty() && present.exists &&
       found->second.state.changed_at_ms + kClockTick < earliest() &&
       (is_same(found->second.state, present) || (brought_ && brought_->contains(place)) ||
-       writer(review, place, present, earliest()) == Writer::somebody_else)) {
+       is_theirs(review, place, present))) {
     return false;
   }
   const std::string digest = digest_of(present);
@@ -394,68 +389,40 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   if (!machine && !present.exists && !is_deletion) {
     std::string identity = found == found_.end() ? "" : found->second.identity;
     if (identity.empty() && last) identity = last->identity;
-    gone_.emplace(place, LostFile{identity, looked_at_ms_, {{{place, {}, *before}}}});
+    gone_.emplace(place, Gone{identity, *before});
   }
-  if (!only_agent_knows) {
-    edits.add(std::move(edit), *before, present);
-    return true;
-  }
-  ToldInTurn::File known = between_->lock()->told.files[place];
-  std::vector<std::string> replaced;
-  if (is_agents_word) {
-    const BeforeTold then =
-        before_told(known, review, by_.session_id, last, present, *undone, told);
-    before = then.state;
-    if (then.is_of_all) replaced.swap(known.operations);
-  }
-  known.operations.push_back(edits.add_instead(replaced, std::move(edit), *before, present));
-  between_->lock()->told.files[place] = std::move(known);
+  edits.add(std::move(edit), *before, present);
   return true;
 }
 
 // The files that the tool has moved are edited ones at their new places as well, so what commands
 // write there is on record. It may have written there itself.
 void Writing::record_moved() {
-  // Another branch may have files that are much like these.
-  if (gone_.empty() || (!head_.empty() && current_commit(recording_->root) != head_)) return;
-  const auto moved = find_lost(recording_->root, gone_, {}, {}).moved;
+  if (gone_.empty()) return;
+  std::map<std::string, fs::path> known;
+  for (const auto& [place, file] : gone_) known.emplace(file.identity, place);
+  const auto moved = find_moved(recording_->root, known);
   if (moved.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
   steps_begin_ = 0;  // others may have done more
   NewEdits edits(review, by_.session_id);
-  const auto all = review.steps_since(looked_at_ms_);
   for (const auto& [old, now] : moved) {
-    const auto is_made_there = [&](const TurnStep& it) {
-      return it.file_path && it.before.empty() && !it.after.empty() &&
-             review.place_of(*it.file_path) == now;
-    };
-    const bool is_others = std::ranges::any_of(all, [&](const TurnSteps& it) {
-      return it.session_id != by_.session_id && std::ranges::any_of(it.steps, is_made_there);
-    });
     // The user may have decided on it just now, or another tool of the session has been there.
     const OperationRecord* const removal = review.last_edit(by_.session_id, old);
     const OperationRecord* const edit = review.last_edit(by_.session_id, now);
     const auto there = found_.find(now);
     const bool is_known = there != found_.end();
-    if (is_others || !removal || removal->after.existed || is_known != (edit != nullptr)) continue;
+    if (!removal || removal->after.existed || is_known != (edit != nullptr)) continue;
     std::vector<std::string> made;  // the same file, if it has been there before
     if (edit) {
       if (there->second.state.exists || edit->before.existed) continue;
       made.push_back(edit->operation_id);
     }
     const FileState present = look(now);
-    const Writer who = writer(review, now, present, looked_at_ms_);
-    if (who == Writer::unclear) unclear_.insert(without_links(now));
     OperationRecord move = edit_at(now, by_);
-    if (who == Writer::this_tool) move.moved_from = old;
-    const FileState& before = gone_.at(old).edits->front().after;
-    edits.add_instead(made, std::move(move), who == Writer::this_tool ? before : present, present);
+    move.moved_from = old;
+    edits.add_instead(made, std::move(move), gone_.at(old).before, present);
     edits.steps().steps.back().moved_from = old;
-  }
-  for (TurnStep& it : edits.steps().steps) {
-    const bool is_this_one = !it.file_path && it.turn_id == by_.turn_id &&
-                             it.begun_at_ms == earliest() && it.ended_at_ms == ended_at_ms_;
-    if (is_this_one) it.unclear.assign(unclear_.begin(), unclear_.end());
   }
   edits.save(recording_->events);
 }
@@ -483,11 +450,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
 
   const auto known = found_.find(place);
   const bool is_named = known != found_.end() && known->second.named;
-  if (!is_named) {
-    const Writer who = writer(review, place, present, looked_at_ms_);
-    if (who == Writer::unclear) unclear_.insert(without_links(place));
-    if (who != Writer::this_tool) return std::nullopt;
-  }
+  if (!is_named && is_theirs(review, place, present)) return std::nullopt;
   // The session has edited the file for the first time while the tool ran.
   if (known == found_.end()) return recorded();
   const Found& found = known->second;
@@ -523,76 +486,63 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
       since = found.at_beginning->moment;
       before = found.at_beginning->state;
       before->changed_at_ms = before_moment(since);
-    } else if (found.state.exists && present.exists && (is_told || !is_unchanged)) {
-      is_unknown |= found.is_torn || found.state.changed_at_ms + kClockTick >= since;
+    } else {
+      is_unknown |= found.state.exists && present.exists;
     }
   }
   if (is_unknown && before && is_same(*before, found.state)) {
     before->content.reset();
     before->stored_at.clear();
   }
-  if (writer(review, place, present, since) != Writer::this_tool) return undone;
+  const std::uint64_t written = present.exists ? std::max(present.changed_at_ms, since) : now_ms();
+  if (!others_on(review, place, since, written).empty()) return undone;
   if (undone && (is_unknown || !before || is_same(*before, present))) return undone;
   return before;
 }
 
-// What all sessions have done since then. The review is open, so no other one adds anything.
-const std::vector<TurnSteps>& Writing::steps_since(const OpenReview& review,
-                                                   std::uint64_t moment) const {
-  if (steps_begin_ == 0 || moment < steps_begin_) {
-    steps_ = TurnSteps::read_since(review.directory(), moment);
-    steps_begin_ = moment;
+// What others have on record of the file since then, and their tools that may have written it at
+// that time, if there is one. The review is open, so no other session adds anything; the user may
+// save at any moment.
+std::vector<TurnStep> Writing::others_on(const OpenReview& review, const fs::path& place,
+                                         std::uint64_t since, std::uint64_t written) const {
+  std::vector<TurnStep> theirs;
+  if (recording_->scope.is_remote) return theirs;
+  if (steps_begin_ == 0 || since < steps_begin_) {
+    steps_ = TurnSteps::read_since(review.directory(), since);
+    steps_begin_ = since;
   }
-  return steps_;
-}
-
-// Who has written the file since then. Whether the user may have, by what he has typed in a
-// terminal, is asked when the edit is taken back: his command may still run.
-Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
-                                const FileState& present, std::uint64_t since) const {
-  if (recording_->scope.is_remote) return Writer::this_tool;
   const fs::path real = without_links(place);
-  const std::uint64_t from = std::max(present.changed_at_ms, since);
-  const std::uint64_t to = present.exists ? from : now_ms();
-  Writer writer = Writer::this_tool;
-  std::vector<TurnStep> theirs;  // on the file
   const auto look_at = [&](const TurnSteps& session) {
     if (session.session_id == by_.session_id) return;
     for (const TurnStep& it : session.steps) {
       if (it.end() + kClockTick < since) continue;
-      if (it.file_path) {
-        const bool is_it = real == *it.file_path || review.is_same_file(*it.file_path, place);
-        if (is_it) theirs.push_back(it);
-      } else if (const bool is_named = std::ranges::count(it.unclear, real.native()) > 0;
-                 !session.session_id.empty() &&
-                 it.may_have_written(real, is_named ? 0 : from, to)) {
-        writer = Writer::unclear;
-      }
+      const bool is_it = it.file_path
+                             ? real == *it.file_path || review.is_same_file(*it.file_path, place)
+                             : written > 0 && !session.session_id.empty() &&
+                                   it.may_have_written(real, written, written);
+      if (is_it) theirs.push_back(it);
     }
   };
-  std::ranges::for_each(steps_since(review, since), look_at);
-  look_at(recording_->store.user_writes().since(since));  // he may save at any moment
-  if (theirs.empty()) return writer;
-  const auto found = found_.find(place);
-  const std::string& first = found == found_.end() ? theirs.front().before : found->second.digest;
-  const bool is_all = is_all_theirs(theirs, earliest(), first, present);
-  return is_all ? Writer::somebody_else : Writer::unclear;
+  std::ranges::for_each(steps_, look_at);
+  look_at(recording_->store.user_writes().since(since));
+  return theirs;
 }
 
-// Notes which files have changed that other sessions have edited whose tools still run. These look
-// at them when their tools end, and couldn't tell then that this tool may have changed them.
-void Writing::look_at_files_of_others(const OpenReview& review) {
-  for (const TurnSteps& session : steps_since(review, earliest())) {
-    if (session.session_id == by_.session_id ||
-        std::ranges::none_of(session.steps, &TurnStep::is_running)) {
-      continue;
-    }
-    for (const TurnStep& it : session.steps) {
-      if (!it.file_path) continue;
-      const fs::path file = review.place_of(*it.file_path);
-      if (last_change(file) + kClockTick >= earliest()) unclear_.insert(without_links(file));
-    }
-  }
+// Whether these steps account for all that has become of a file since the tool began: each has
+// found there what was there then, or what another has left. Whether others may have had a part in
+// the rest is asked when it's taken back: they may still be at work.
+bool Writing::is_theirs(const OpenReview& review, const fs::path& place,
+                        const FileState& present) const {
+  const auto theirs = others_on(review, place, earliest());
+  if (theirs.empty()) return false;
+  const auto found = found_.find(place);
+  const std::string& first = found == found_.end() ? theirs.front().before : found->second.digest;
+  const TurnStep& last = std::ranges::max(theirs, {}, &TurnStep::end);
+  return (present.changed_at_ms <= last.end() + kClockTick || last.after == digest_of(present)) &&
+         std::ranges::all_of(theirs, [&](const TurnStep& it) {
+           return it.begun_at_ms <= earliest() + kClockTick || it.before == first ||
+                  std::ranges::count(theirs, it.before, &TurnStep::after) > 0;
+         });
 }
 
 void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
@@ -602,7 +552,6 @@ void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
   });
   if (this_one == noted.steps.end()) return;
   this_one->ended_at_ms = ended_at_ms_;
-  this_one->unclear.assign(unclear_.begin(), unclear_.end());
   this_one->parked = without_parked(parked, parked_);
   this_one->unparked = without_parked(parked_, parked);
 }

@@ -30,7 +30,7 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 class Writing final : public FileMutationPort::Watch {
  public:
   Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-          std::shared_ptr<Guarded<BetweenTools>> between);
+          std::shared_ptr<Guarded<Parked>> parked_before);
   ~Writing() override { end({}); }
 
   void name(const std::string& path) override;
@@ -60,34 +60,36 @@ class Writing final : public FileMutationPort::Watch {
                                   const TurnStep* last, const FileState& present, bool is_told,
                                   const std::optional<FileState>& undone);
   bool was_there(const Found& found, const TurnStep* last) const;
-  const std::vector<TurnSteps>& steps_since(const OpenReview& review, std::uint64_t moment) const;
-  enum class Writer { this_tool, somebody_else, unclear };
-  Writer writer(const OpenReview& review, const std::filesystem::path& place,
-                const FileState& present, std::uint64_t since) const;
+  std::vector<TurnStep> others_on(const OpenReview& review, const std::filesystem::path& place,
+                                  std::uint64_t since, std::uint64_t written = 0) const;
+  bool is_theirs(const OpenReview& review, const std::filesystem::path& place,
+                 const FileState& present) const;
   void record_moved();
-  void look_at_files_of_others(const OpenReview& review);
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
   void end_step(TurnSteps& noted, const Parked& parked) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
-  const std::shared_ptr<Guarded<BetweenTools>> between_;  // of the session
+  // What was parked when the session was last seen at work.
+  const std::shared_ptr<Guarded<Parked>> parked_before_;
   std::uint64_t begun_at_ms_ = 0, ended_at_ms_ = 0;
-  Parked parked_;                   // right before the tool
-  std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
+  Parked parked_;  // right before the tool
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know
   // The files that commits of others have brought since then, if git can tell.
   std::optional<std::set<std::filesystem::path>> brought_;
-  std::map<std::filesystem::path, LostFile> gone_;  // edited files that the tool has removed
+  struct Gone {
+    std::string identity;
+    FileState before;
+  };
+  std::map<std::filesystem::path, Gone> gone_;  // edited files that the tool has removed
   bool has_ended_ = false;
   Guarded<std::string> lost_;
   std::optional<FileLock> running_;
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;
   mutable std::vector<TurnSteps> steps_;
-  std::set<std::string> unclear_;  // see TurnStep
 };
 
 }  // namespace brask

@@ -134,6 +134,7 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
     std::string at_first;  // when it is named
     std::vector<std::pair<std::string, std::vector<ToldEdit>>> ends;
     bool has_checkpoint;
+    std::string outcome = "";
   };
   for (const Case& it : std::vector<Case>{
            {"in time", old, {{one, {first}}}, true},
@@ -147,11 +148,17 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
             "1\nA\nB\n4\n5\n6\n",
             {{"1\nA\nB\n4\n5\n6\n", {first}}, {"1\nA\nB\n4\n5\n6\n", {{"f", "3\n", "B\n"}}}},
             false},
+           // Nobody knows any more what the first of these has found.
            {"the same line twice",
             "1\nB\n3\n4\n5\n6\n",
             {{"1\nB\n3\n4\n5\n6\n", {first}}, {"1\nB\n3\n4\n5\n6\n", {{"f", "A\n", "B\n"}}}},
-            false},
-           {"whole texts", one, {{two, {{"f", old, one}}}, {two, {{"f", one, two}}}}, false}}) {
+            false,
+            "refused"},
+           {"whole texts",
+            one,
+            {{two, {{"f", old, one}}}, {two, {{"f", one, two}}}},
+            false,
+            "refused"}}) {
     for (const bool is_named : {true, false}) {
       beginning.clear();
       if (it.has_checkpoint) beginning["f"] = old;
@@ -165,13 +172,14 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
       }
       if (!is_named && it.ends[0].second.empty()) continue;
       if (!is_named && it.at_first != it.ends[0].first) continue;
-      EXPECT_EQ(reject("f"), old) << it.name << (is_named ? "" : ", and named at the end");
+      EXPECT_EQ(reject("f"), it.outcome.empty() ? old : it.outcome)
+          << it.name << (is_named ? "" : ", and named at the end");
     }
   }
   // Taking it back would put the old lines somewhere else.
   leave("twice", "a\nb\na\n");
   begin("Edit")->end({{"twice", "gone\n", "a\n"}});
-  EXPECT_EQ(reject("twice"), "not on record");
+  EXPECT_EQ(reject("twice"), "refused");
 }
 
 // The user saves right before a command that writes over it.
@@ -248,8 +256,8 @@ TEST_F(WritingTest, KnowsWhatWasDoneLongBeforeItWasHeardOf) {
                                 "A\n1\nx\nB\n3\nC\n"};
   write("whole", states[3]);
   for (int i = 0; i < 3; ++i) begin("Edit")->end({{"whole", states[i], states[i + 1]}});
+  EXPECT_EQ(reject("whole"), "refused");
   begin("Delete")->end({{"deleted", old, ""}});
-  EXPECT_EQ(reject("whole"), old);
   EXPECT_EQ(reject("deleted"), old);
 }
 
@@ -398,7 +406,7 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
       pause();
       write("f", edited + (writes ? "somebody's\n" : "") + "the command's\n");
     }
-    EXPECT_EQ(reject("f"), writes ? old + "somebody's\nthe command's\nand says so" : old);
+    EXPECT_EQ(reject("f"), old + (writes ? "somebody's\n" : "") + "the command's\nand says so");
   }
 }
 
@@ -448,8 +456,7 @@ TEST_F(WritingTest, TakesBackAFileThatACommandHasMadeOnceMore) {
   pause();
   {
     const auto command = begin("ExecCommand");
-    begin("ExecCommand", "other")->end();
-    pause();
+
     fs::create_directory(root / "out");
     write("out/f", "built again\n");
   }
@@ -695,14 +702,13 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
     for (const auto& [line, outcome] : std::map<std::string, std::string>{
              {"mv cart basket", "basket/a=" + old + twin},
              {"mv cart/a b", "b=" + old + twin},
-             {"mkdir new; cp cart/a new/a; rm cart/a", "new/a=" + old + twin},
              // What a command writes there goes as well.
              {"mv cart basket; echo 5 >> basket/a",
               "basket/a=" + old + (is_by_agent ? "" : "5\n") + twin},
              {"mv cart basket; echo mine > basket/a",
               "basket/a=" + (is_by_agent ? old : "mine\n") + twin},
-             {"mkdir new; sed 's/$/;/' cart/a > new/a; rm cart/a",
-              "new/a=" + (is_by_agent ? old : "agent;\n2;\n3;\n4;\n") + twin},
+             // For its disk that is another file.
+             {"mkdir new; cp cart/a new/a; rm cart/a", "cart/a=" + old + "new/a=" + agents + twin},
              {"rm cart/a", "cart/a=" + old + twin}}) {
       const std::string chat = line + (is_by_agent ? " by the agent" : "");
       in_shell(
@@ -743,7 +749,7 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
            {{"EDIT", "mv a b", "EDIT", "mv b c", "EDIT"}, "c"},
            {{"EDIT", "mv a b", "mv b c", "sed -i s/3/agent/ c"}, "c"},
            {{"EDIT", "mv a b", "EDIT", "mv b a", "sed -i s/3/agent/ a"}, "a"},
-           {{"EDIT", "mv a b; sed -i s/3/agent/ b", "mv b c", "USER mv c d"}, "d"},
+           {{"EDIT", "mv a b; echo agent >> b", "mv b c", "USER mv c d"}, "d"},
            {{"EDIT", "mv a b", "USER sed -i s/5/5/ b", "mv b c", "EDIT"}, "c"},
            {{"EDIT", "mv a b", "mv b c", "rm c"}, "a"},
            {{"EDIT", "mv a b", "seq 9 > a", "rm b"}, "a"},

@@ -77,28 +77,6 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
   return known;
 }
 
-std::string BetweenMoments::moved_to(const std::string& path, std::size_t at) {
-  const auto [found, is_new] = moved_.try_emplace(at);
-  auto& known = found->second;
-  const Differences& all = differences(at, at + 1);
-  const auto is_made = [](const auto& it) { return it.second.is_new(); };
-  if (is_new && std::ranges::any_of(all, is_made)) {
-    const std::string text =
-        trees_->git({"diff-tree", "-r", "-z", "--name-status", "--find-renames",
-                     "--no-rename-empty", "--diff-filter=R", "--no-ext-diff", "--end-of-options",
-                     trees_->ids()[at], trees_->ids()[at + 1], "--"});
-    for (std::string_view rest = text; !rest.empty();) {
-      const std::string_view likeness = take_until('\0', rest);
-      const fs::path from = take_until('\0', rest), to = take_until('\0', rest);
-      if (likeness >= "R075" || from.filename() == to.filename()) {
-        known.emplace(from, to);
-      }
-    }
-  }
-  const auto now = known.find(path);
-  return now == known.end() ? "" : now->second;
-}
-
 std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,
                                                         std::size_t moment) const {
   const CheckpointFileRecord* const file = record(moment, path);

@@ -46,11 +46,6 @@ class BetweenMoments {
   // are moments in between, only files that the one after `at` has left out. Throws GitError.
   const Differences& differences(std::size_t at, std::size_t next);
 
-  // Where a file has gone that is there at that moment and not at the next: to one that has come
-  // with three quarters of the text, or with half of it and the same name. Empty if there is none.
-  // Throws GitError.
-  std::string moved_to(const std::string& path, std::size_t at);
-
   // What the checkpoint of that moment has of a file that wasn't as committed; else null.
   const CheckpointFileRecord* record(std::size_t moment, const std::string& path) const;
 
@@ -66,7 +61,6 @@ class BetweenMoments {
   };
   std::vector<Told> told_;  // by moment
   std::map<std::pair<std::size_t, std::size_t>, Differences> differences_;
-  std::map<std::size_t, std::map<std::string, std::string>> moved_;  // by the moment before
 };
 
 // What others than the turns that go have put aside by "git stash" since these began, if it is

@@ -23,7 +23,6 @@ std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointR
                                      CheckpointStore& checkpoints, ReviewStore& reviews) {
   const TurnCheckpointRecord first = kept.front();
   RetiredWork work{.workspace = tree};
-  work.time_grain = ask_clock_of(tree);
   work.add(std::move(kept));
   for (const ReviewScope& scope : reviews.scopes_of(target.workspace_id, first.workspace_path)) {
     work.add(reviews.open(scope), target.session_id, cut, first.snapshot.whole_until());

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <set>
 #include <system_error>
@@ -56,7 +57,7 @@ class Planner {
       for (const PastChange& it : past.changes) {
         if (!it.odd_mode.empty()) odd_modes_[it.after.path] = it.odd_mode;
       }
-      if (!is_last_others(past) && !past.is_replaced) own_.insert(past.path());
+      if (!is_last_others(past)) own_.insert(past.path());
     }
     const auto put_aside = find_put_aside();
     for (const FilePast& past : pasts_) {
@@ -77,10 +78,11 @@ class Planner {
     // These go back to what others have committed.
     if (!as_committed_.empty()) take_from_checkpoint(as_committed(), std::move(as_committed_));
     keep_what_was_merged();
-    keep_what_is_older();
+    keep_only_texts();
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
+    keep_only_texts();
     keep_what_has_moved();
     take_back_permissions();
     for (auto& [path, change] : changes_) {
@@ -174,11 +176,9 @@ class Planner {
       give_back(past, first->before);
     } else if (!all.back().after.exists() && !goes(all.back())) {
       // What others have removed stays away.
-      const bool is_lost = first->before.exists() && !work_.committed.contains(now);
-      if (is_lost) plan_.refusals.emplace(now, fill_in(kChangedSince, now));
-      const auto& others = of_file(work_.others, now);
-      const bool is_by_chat = !others.empty() && others.back().turn_id && others.back().after == "";
-      if (is_lost && is_by_chat) plan_.leave({now}, "Another chat has removed it since");
+      if (!first->before.exists() || work_.committed.contains(now)) return;
+      plan_.refusals.emplace(now, fill_in(kChangedSince, now));
+      plan_.leave({now}, "Somebody has removed or moved it since");
     } else if (!subtract(past)) {
       plan_.refusals.emplace(now,
                              fill_in(is_last_others(past) ? kChangedSince : kChangedBetween, now));
@@ -223,7 +223,7 @@ class Planner {
   // The file is called `now`, and the turns are the last who have had a hand in it.
   void give_back(const FilePast& past, const FileThen& then) {
     const std::string& now = past.path();
-    if (past.is_replaced && is_taken(then.path)) return plan_.leave({now}, kOthersToo);
+
     if (now != then.path) {
       if (is_taken(then.path)) {
         plan_.leave({then.path}, kOthersToo);
@@ -337,13 +337,21 @@ class Planner {
 
   // Edited files that others have given another name, as their disk knows them.
   void follow_lost() {
-    std::map<fs::path, LostFile> lost;
-    std::set<fs::path> made;
+    std::map<std::string, fs::path> lost;
     std::map<fs::path, fs::path> moved;
     auto renamed = work_.renamed;
+    // What the turns have made and moved seems to be as it was.
+    std::set<std::string> known;
+    for (const FilePast& past : pasts_) known.insert(past.path());
+    for (const auto& [path, edits] : work_.edits) {
+      const bool is_made =
+          edits.front().before.empty() && !work_.moments.empty() && work_.held_at(0, path) == "";
+      if (is_made && !known.contains(path) && !is_there_itself(work_.workspace, path)) {
+        pasts_.push_back({{{.before = {path}, .after = {path}, .whose = Whose::turns}}});
+      }
+    }
     for (const FilePast& past : pasts_) {
       const fs::path place = work_.workspace / past.path();
-      if (!is_last_others(past)) made.insert(place);
       const auto& edits = of_file(work_.edits, past.path());
       if (edits.empty() || is_there_itself(work_.workspace, past.path())) continue;
       if (auto next = renamed.extract(past.path())) {
@@ -351,32 +359,31 @@ class Planner {
           moved[place] = work_.workspace / next.mapped();
         continue;
       }
-      const auto last = std::ranges::find_if(edits.rbegin(), edits.rend(),
-                                             [](const TurnStep& it) { return !it.after.empty(); });
-      if (last == edits.rend()) continue;
-      lost.emplace(place, LostFile{last->identity, last->ended_at_ms, edits_in(past)});
+      for (const auto* const all : {&edits, &of_file(work_.others, past.path())}) {
+        for (const TurnStep& it : *all) lost.emplace(it.identity, place);
+      }
     }
-    for (const auto& [path, steps] : work_.others) {
-      const TurnStep& first = steps.front();
-      if (first.before.empty() && first.found_at_ms == 0) made.insert(work_.workspace / path);
-    }
-    if (!lost.empty()) {
-      auto found = find_lost(work_.workspace, std::move(lost), made, work_.moments).moved;
-      std::erase_if(found, [&](const auto& it) { return made.contains(it.second); });
-      moved.merge(found);
-    }
+    moved.merge(find_moved(work_.workspace, lost));
     for (const auto& [old, now] : moved) {
       const std::string from = old.lexically_relative(work_.workspace);
       const std::string to = now.lexically_relative(work_.workspace);
       const auto past = std::ranges::find(pasts_, from, &FilePast::path);
       const auto there = std::ranges::find(pasts_, to, &FilePast::path);
-      PastChange& gone = past->changes.back();
-      gone.after = {to, digest_at(now)};
-      if (there == pasts_.end()) continue;
-      for (PastChange& it : there->changes) {
-        if (it.before.exists()) past->changes.push_back(std::move(it));
+      // It has taken the place of another one, and both go back to their own.
+      if (there != pasts_.end() && there->changes.front().before.exists()) continue;
+      FileThen& left = past->changes.back().after;
+      if (there != pasts_.end()) {
+        left = there->changes.front().after;
+        std::move(there->changes.begin() + 1, there->changes.end(),
+                  std::back_inserter(past->changes));
+        pasts_.erase(there);
+        continue;
       }
-      pasts_.erase(there);
+      for (const TurnStep& it : of_file(work_.edits, from)) {
+        if (!it.after.empty()) left = {to, it.after};
+      }
+      const FileThen present{to, digest_at(now)};
+      if (left.text != present.text) past->changes.push_back({left, present, Whose::others});
     }
   }
 
@@ -531,27 +538,39 @@ class Planner {
     }
   }
 
-  // What is older than the turns they have only moved, be that from a folder which git ignores or
-  // from elsewhere. Where no checkpoint had it nobody has the text but that file.
-  void keep_what_is_older() {
+  // The only text that is left of a file which doesn't go back. What is older than the turns they
+  // have only moved, be that from a folder which git ignores or from elsewhere.
+  void keep_only_texts() {
     if (work_.moments.empty()) return;
     const std::uint64_t begin = work_.moments.front().captured_at_ms;
-    std::set<std::string> known;
-    for (const FilePast& past : pasts_) known.insert(past.changes.front().before.text);
+    std::set<std::string> known, missing;
+    for (const FilePast& past : pasts_) {
+      const FileThen& then = past.changes.front().before;
+      if (!then.exists()) continue;
+      const auto change = changes_.find(then.path);
+      const bool is_back = past.changes.back().after.text == then.text ||
+                           (change != changes_.end() && change->second.content);
+      (is_back ? known : missing).insert(then.text);
+    }
     for (const auto& [path, edits] : work_.edits) {
       for (const TurnStep& it : edits) known.insert(it.after);
     }
     for (const FilePast& past : pasts_) {
       const std::string path = past.path();
-      const bool is_known =
-          past.changes.front().before.exists() || known.contains(past.changes.back().after.text);
-      if (is_known || !goes(path)) continue;
       const fs::path place = work_.workspace / path;
-      const std::uint64_t born = born_at(place);
-      if (born == 0 || born + kClockTick >= begin) continue;
       std::error_code error;
+      if (past.changes.front().before.exists() || !goes(path) || fs::is_empty(place, error)) {
+        continue;
+      }
+      const std::uint64_t born = born_at(place);
+      const bool is_older = born > 0 && born + kClockTick < begin;
       // Edits are on record with other digests than checkpoints have.
-      if (!fs::is_empty(place, error) && !known.contains(digest_at(place))) leave(path, kHasMoved);
+      const auto is_in = [&](const std::set<std::string>& texts) {
+        return texts.contains(past.changes.back().after.text) || texts.contains(digest_at(place));
+      };
+      if ((is_older && !is_in(known)) || (!missing.empty() && is_in(missing))) {
+        leave(path, kHasMoved);
+      }
     }
   }
 

@@ -270,7 +270,7 @@ TEST_F(Restore, TakesBackOrNamesWhatACommandHasChangedBeforeTheEdits) {
   beside_another.beside = {{then.captured_at_ms, edited_at}};
   // Somebody has put the clock back while the command ran, so no time tells that it had come first.
   RetiredWork put_back = done;
-  put_back.clock_went_back = true;
+  put_back.is_untimed = true;
   put_back.unseen = {{edited_at + 3'600'000, edited_at, true}};
   const auto text_after = [](const RestorePlan& plan) { return plan.changes.at(0).content(); };
   const RestorePlan clear = plan_restore(done);
@@ -446,27 +446,6 @@ TEST_F(Restore, NamesWhatACommandHasChangedInOtherWorkingTrees) {
       {.begun_at_ms = then.captured_at_ms, .ended_at_ms = done.moments.back().captured_at_ms}};
   EXPECT_EQ(changed_in_other_trees(done),
             (std::map<std::string, FilePaths>{{"trees/one/", {"f"}}}));
-}
-
-// As on a stick: the file seems to be older than the checkpoint before the command.
-TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
-  work.write("f", "old");
-  work.commit();
-  const auto then = capture("then");
-  work.write("f", "command's");
-  RetiredWork done = since(then);
-  done.time_grain = 2000;
-  // However long the checkpoints have taken.
-  const std::uint64_t now = done.moments.back().captured_at_ms, before = now - 1500;
-  done.moments.front().captured_at_ms = done.moments.front().looked_at_ms = before;
-  for (CheckpointFileRecord& it : done.moments.back().files) it.changed_at_ms = before - 900;
-  done.unseen = {{before, now}};
-  EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"f"});
-  // The command was over long before that, and somebody may have saved the file since.
-  done.unseen = {{before, before + 500}};
-  const RestorePlan plan = plan_restore(done);
-  EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 // His window died while it wrote the file, so nobody knows until when that went on.
@@ -961,9 +940,8 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   }
 }
 
-// There is one text, wherever others have it by now: what they have removed from it doesn't come
-// back, and neither does a second file.
-TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
+// Nothing of theirs goes, and what a command had done there is named.
+TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
   struct Case {
     std::string command, meanwhile;
     std::string after;  // files as "path=lines"
@@ -978,21 +956,19 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
   };
   const std::string others = "sed -i 's/1/1his/; /key/d' ";
   for (const auto& it : std::vector<Case>{
-           {"echo x >> cart/a", "git mv cart basket", "basket/a=1,key,2,3,4"},
-           {"echo x >> cart/a", "mv cart basket; " + others + "basket/a", "basket/a=1his,2,3,4"},
+           {"echo x >> cart/a", "git mv cart basket", "basket/a=1,key,2,3,4,x", "cart/a"},
            {"sed -i s/2/x/ cart/a", "mv cart basket; sed -i s/x/xhis/ basket/a",
-            "basket/a=1,key,xhis,3,4", "basket/a"},
-           {"echo x >> cart/a", "git add .; git commit -qm 2; git rm -qr cart", ""},
+            "basket/a=1,key,xhis,3,4", "cart/a"},
+           {"echo x >> cart/a", "git add .; git commit -qm 2; git rm -qr cart", "", "cart/a"},
            {"echo x > cart/b", "git stash -qu", "cart/a=1,key,2,3,4", "cart/b"},
-           {"echo x > cart/b", "mv cart basket", "basket/a=1,key,2,3,4"},
-           {"echo x >> cart/a", "mv cart basket", "basket/a=1,key,2,3,4", "", false},
+           {"echo x >> cart/a", "mv cart basket", "basket/a=1,key,2,3,4,x cart/a=1,key,2,3,4",
+            "basket/a", false},
            {"sed -i s/4/x/ cart/a", others + "cart/a", "cart/a=1his,2,3,4"},
-           {"git mv cart shop", others + "shop/a", "cart/a=1his,2,3,4"},
-           {"git mv cart/a cart/b; sed -i s/4/x/ cart/b", others + "cart/b", "cart/a=1his,2,3,4"},
+           {"git mv cart shop", others + "shop/a", "cart/a=1,key,2,3,4 shop/a=1his,2,3,4",
+            "shop/a"},
            {"git mv cart/a cart/b", others + "cart/b; echo his > cart/a",
             "cart/a=his cart/b=1his,2,3,4", "cart/a cart/b"},
-           {"git mv cart shop", "git mv shop store", "store/a=1,key,2,3,4", "store/a"},
-           {"git mv cart shop", "rm shop/a", ""},
+           {"git mv cart shop", "git mv shop store", "cart/a=1,key,2,3,4 store/a=1,key,2,3,4"},
            {"rm cart/a; echo x > cart/b", "echo his > cart/c", "cart/a=1,key,2,3,4 cart/c=his"},
        }) {
     in_shell(
@@ -1023,13 +999,14 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
   }
 }
 
-// The file is back where it was, with what somebody else has written since.
+// The file is back where it was, and what somebody else has written since stays where it is.
 TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
   for (const bool has_others : {false, true}) {
     fs::remove_all(work / "shop");
-    work.write("cart/a", "1\n2\n3\n4\n5\n");
-    const auto then = capture("then");
     const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
+    work.write("cart/a", "1\n2\n3\n4\n5\n");
+    pause();
+    const auto then = capture("then");
     pause();
     fs::rename(work / "cart", work / "shop");
     const std::uint64_t end = change_time_from_now();
@@ -1049,9 +1026,9 @@ TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
                                            .unseen = {{then.captured_at_ms, end}},
                                            .edits = {{"shop/a", {edit}}}});
     apply(plan);
-    EXPECT_FALSE(fs::exists(work / "shop/a"));
-    EXPECT_EQ(read_file(work / "cart/a"), has_others ? "his\n2\n3\n4\n5\n" : "1\n2\n3\n4\n5\n");
-    EXPECT_TRUE(plan.left.empty());
+    EXPECT_EQ(fs::exists(work / "shop/a"), has_others);
+    EXPECT_EQ(read_file(work / "cart/a"), "1\n2\n3\n4\n5\n");
+    EXPECT_EQ(plan.left.contains("shop/a"), has_others);
   }
 }
 

@@ -67,11 +67,12 @@ void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
              it.captured_at_ms < turns.captured_at_ms;
     });
   };
-  clock_went_back =
-      !std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) ||
-      (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick) ||
-      std::ranges::any_of(in_turns, is_too_old);
-  if (clock_went_back) {
+  is_untimed = !has_exact_times(
+                   checkpoints.empty() ? workspace : fs::path(checkpoints.back().workspace_path)) ||
+               !std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) ||
+               (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick) ||
+               std::ranges::any_of(in_turns, is_too_old);
+  if (is_untimed) {
     tells_all = true;
     untold.push_back({0, std::numeric_limits<std::uint64_t>::max()});
   } else {
@@ -126,10 +127,6 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     }
     for (TurnStep& it : of_session.steps) {
       if (!it.moved_from.empty()) it.before.clear();  // the turns have made it there
-      // An edit has the time of its file, and goes on record right after that.
-      if (!it.file_path || it.ended_at_ms == 0) continue;
-      it.begun_at_ms =
-          std::max(it.begun_at_ms, std::min(it.begun_at_ms + time_grain, it.ended_at_ms));
     }
   }
   for (const auto& [session, steps] : noted) {
@@ -145,7 +142,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     for (const TurnStep& it : steps) {
       if (!it.moved_from.empty() && !moments.empty()) {  // these tell what commands have moved
         const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
-        if (!it.turn_id && old && now) renamed[*old] = *now;
+        if ((!it.turn_id || session != session_id) && old && now) renamed[*old] = *now;
         continue;
       }
       if (it.file_path) {
@@ -206,12 +203,12 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
                 .after = keep(it.after).digest});
     }
   }
-  if (clock_went_back) return;  // they stay as they were recorded
+  if (is_untimed) return;  // they stay as they were recorded
   for (auto& [path, all] : edits) std::ranges::stable_sort(all, {}, &TurnStep::begun_at_ms);
 }
 
 void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
-  if (moments.empty() || clock_went_back) return;
+  if (moments.empty() || is_untimed) return;
   for (const std::string& session : sessions_beside) {
     for (TurnCheckpointRecord& it : checkpoints.list_in_turns(session)) {
       const CheckpointSnapshot& first = moments.front();
@@ -254,14 +251,6 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
 std::optional<std::string> RetiredWork::former_head() const {
   if (moments.empty() || moments.front().git_head == moments.back().git_head) return std::nullopt;
   return moments.front().git_head;
-}
-
-RetiredWork::Span RetiredWork::when(std::uint64_t changed, std::uint64_t since,
-                                    std::uint64_t until) const {
-  if (changed + time_grain + kClockTick < since) return {since, until};
-  if (time_grain == 0) return {changed, changed};
-  const std::uint64_t begin = std::max(changed, since);
-  return {begin, std::max(begin, std::min(changed + time_grain, until))};
 }
 
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {

@@ -82,12 +82,10 @@ struct RetiredWork {
 
   bool has_users_steps = false;  // among those
 
-  // By how much a file may have changed later than its time says; see ask_clock_of().
-  std::uint64_t time_grain = 0;
-
-  // Somebody has put the clock back since: no time says who came first. So `moments` and `edits`
-  // are in the order of their records then, and whatever no edit names is in doubt.
-  bool clock_went_back = false;
+  // No time says who came first: somebody has put the clock back since, or the disk knows only
+  // whole seconds. So `moments` and `edits` are in the order of their records then, and whatever no
+  // edit names is in doubt.
+  bool is_untimed = false;
 
   // What held_at() has asked git for, by moments.
   mutable std::map<std::size_t, std::map<std::string, std::optional<std::string>>> asked = {};
@@ -109,9 +107,6 @@ struct RetiredWork {
   void find_unkept();
   // Whether an unseen tool ran between these times.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
-  // When a file with this time may have changed that differs between two moments. It has changed
-  // between them, whatever its time says: a folder moves with all the times in it.
-  Span when(std::uint64_t changed, std::uint64_t since, std::uint64_t until) const;
   // Whether a tool of somebody else may have written the file.
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
   // Whether somebody else has the file on record.

@@ -48,10 +48,6 @@ namespace fs = std::filesystem;
 // places say how far it had come. New files are written at a place of their own, where a crash
 // leaves nothing that isn't found again. What they hold is noted in ".written" first: a file that
 // holds anything else when all is taken back is the user's.
-//
-// Where the disk is full of what is about to go, an old file moves on to the directory of the
-// journals, if that is on another disk, and a link at its place has the name that it has there: a
-// whole path may be too long for a full disk.
 struct RollbackJournal {
   struct File {
     static constexpr bool array_only = true;
@@ -98,17 +94,9 @@ struct RollbackJournal {
            (".brask-rollback-" + id + "-" + std::to_string(index));
   }
   fs::path fresh(std::size_t index) const { return aside(index) += "-new"; }
-  fs::path moved(std::size_t index) const { return directory / (id + "-" + std::to_string(index)); }
-  bool is_moved(std::size_t index) const {
-    std::error_code error;
-    return fs::read_symlink(aside(index), error) == moved(index).filename();
-  }
-  // False when nothing can move away. Looks at the files before `end`.
-  bool make_room(std::size_t end) const;
   // `written` has the digests of what was written, by index.
   void put_back(const std::map<std::size_t, std::string>& written) const;
   void clear_aside() const;
-  void remove_moved() const;
 };
 
 template struct RecordCode<RollbackJournal>;
@@ -358,33 +346,23 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   }
   const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
   const bool is_private = change.mode || (old && S_ISREG(old->st_mode));
-  for (bool is_written = false; !is_written;) {
-    try {
-      if (!left.content) {
-        const fs::path fresh = journal.fresh(index);
-        remove_file(fresh);
-        write_new(fresh, left);
-        if (is_saved()) {
-          remove_file(fresh);
-          return pass_over();
-        }
-        rename_file(fresh, change.path, "write", change.path);
-        break;
-      }
-      FreshFile fresh(journal.fresh(index), *left.content, is_private ? 0600 : 0666);
+  try {
+    const fs::path fresh = journal.fresh(index);
+    if (left.content) {
+      FreshFile file(fresh, *left.content, is_private ? 0600 : 0666);
       if (is_saved()) return pass_over();
-      if (const int error = fresh.replace(change.path)) throw failure("write", change.path, error);
-      is_written = true;
-    } catch (const std::system_error& error) {
-      const bool is_full = error.code() == std::errc::no_space_on_device;
-      // Its own room counts as well, once it has only one name.
-      if (is_full && has_both_names && !is_saved()) {
-        remove_file(change.path);
-        has_both_names = false;
+      if (const int error = file.replace(change.path)) throw failure("write", change.path, error);
+    } else {
+      remove_file(fresh);
+      write_new(fresh, left);
+      if (is_saved()) {
+        remove_file(fresh);
+        return pass_over();
       }
-      if (is_full && journal.make_room(index + 1)) continue;
-      throw failure("write", change.path, error.code().value());
+      rename_file(fresh, change.path, "write", change.path);
     }
+  } catch (const std::system_error& error) {
+    throw failure("write", change.path, error.code().value());
   }
   if (left.link) return true;
   if (!old && !change.stored_at.empty()) give_date(change.path, change.stored_at);
@@ -426,48 +404,10 @@ std::optional<MetadataFiles::Lock> lock_metadata(const MetadataFiles& metadata,
   return alone;
 }
 
-// With its permissions and its owner.
-void copy_whole(const fs::path& from, const fs::path& to) {
-  const struct stat old = status_of(from).value();
-  remove_file(to);
-  try {
-    copy_file_like(from, to);
-  } catch (const std::system_error& error) {
-    throw failure("copy", from, error.code().value());
-  }
-  if (::lchown(to.c_str(), old.st_uid, old.st_gid) != 0) throw failure("copy", from, errno);
-  keep(to);
-}
-
 }  // namespace
 
 std::function<bool(const fs::path&)> expect_digest(std::string digest) {
   return [digest = std::move(digest)](const fs::path& old) { return digest_at(old) == digest; };
-}
-
-bool RollbackJournal::make_room(std::size_t end) const {
-  std::optional<std::size_t> largest;
-  off_t size = 4096;
-  for (std::size_t index = 0; index < end; ++index) {
-    const auto old = status_of(aside(index));
-    if (!old || !S_ISREG(old->st_mode) || old->st_size <= size) continue;
-    if (old->st_dev == status_of(directory).value().st_dev) return false;
-    largest = index;
-    size = old->st_size;
-  }
-  if (!largest) return false;
-  try {
-    copy_whole(aside(*largest), moved(*largest));
-    keep(directory);
-  } catch (const Failure& failure) {
-    log_warning("changes", failure.what());
-    remove_file(moved(*largest));
-    return false;
-  }
-  remove_file(fresh(*largest));
-  fs::create_symlink(moved(*largest).filename(), fresh(*largest));
-  rename_file(fresh(*largest), aside(*largest), "stage", files[*largest].path);
-  return true;
 }
 
 // What a crash or a failure has cut short goes on from where it was.
@@ -484,20 +424,11 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     const bool is_ours = known != written.end() && now == known->second;
     return !is_ours && !(files[index].existed && digest_at(aside(index)) == now);
   };
-  // There is room for what has moved away when all the others are back.
-  std::vector<std::size_t> order;
-  for (std::size_t index = files.size(); index-- > 0;) order.push_back(index);
-  std::ranges::stable_partition(order, [&](std::size_t index) { return !is_moved(index); });
-  for (const std::size_t index : order) {
+  for (std::size_t index = files.size(); index-- > 0;) {
     const fs::path& path = files[index].path;
     const fs::path old = aside(index);
     if (!is_there(old)) continue;
     remove_file(fresh(index));
-    if (is_moved(index)) {
-      if (!is_users(index) && !is_folder(path)) remove_file(path);
-      copy_whole(moved(index), fresh(index));
-      rename_file(fresh(index), old, "restore", path);
-    }
     if (is_users(index)) {
       if (!files[index].existed) {
         remove_file(old);
@@ -539,10 +470,6 @@ void RollbackJournal::clear_aside() const {
     if (files[index].existed && !is_there(path))
       remove_empty_folders(workspace, path.parent_path());
   }
-}
-
-void RollbackJournal::remove_moved() const {
-  for (std::size_t index = 0; index < files.size(); ++index) remove_file(moved(index));
 }
 
 std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
@@ -624,7 +551,6 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
     undos_.forget(journal.session_id, journal.undo_id);
   }
-  journal.remove_moved();
   // The journal goes last: nobody looks for anything without it.
   remove_file(directory_ / (journal.id + kWritten));
   remove_file(pending);

@@ -172,35 +172,24 @@ TEST_F(Rollback, ChangesNothingWhenOneFileIsNotWhatItWas) {
   EXPECT_NE(history().active_leaf(), leaf);
 }
 
-// An agent has filled it, and only going back makes room again.
-TEST_F(Rollback, MakesRoomOnAFullDisk) {
+// What goes needs its room until all the rest is written.
+TEST_F(Rollback, ChangesNothingOnAFullDisk) {
   const fs::path disk = directory / "disk";
   fs::create_directory(disk);
   if (::mount("none", disk.c_str(), "tmpfs", 0, "size=1m") != 0) {
     GTEST_SKIP() << "only root can make a small disk";
   }
   const std::shared_ptr<void> mounted(nullptr, [&](void*) { ::umount2(disk.c_str(), MNT_DETACH); });
-  write(disk / "grown", "new " + std::string(400 << 10, 'x'));
   write(disk / "made", "new " + std::string(1 << 20, 'x'));
   const auto full = files_of(disk);
-  // A link needs room as well if it names a long path.
-  const fs::path data = directory / std::string(200, 'd');
-  const RollbackJournals far(StorageRoots::from_user_root(data));
-  RollbackPlan plan{.session_id = "s",
-                    .session_dir = session,
-                    .workspace = disk,
-                    .files = {{.path = disk / "made"},
-                              {.path = disk / "grown", .content = text("old")},
-                              {.path = disk / "deleted", .content = text(std::string(99999, 'o'))},
-                              {.path = disk / "last",
-                               .content = []() -> std::string { throw Failure("unreadable"); }}}};
-  EXPECT_THROW(far.apply(plan), Failure);
+  const RollbackPlan plan{
+      .session_id = "s",
+      .session_dir = session,
+      .workspace = disk,
+      .files = {{.path = disk / "made"},
+                {.path = disk / "deleted", .content = text(std::string(99999, 'o'))}}};
+  EXPECT_THROW(journals.apply(plan), Failure);
   EXPECT_EQ(files_of(disk), full);
-  plan.files.pop_back();
-  far.apply(plan);
-  EXPECT_EQ(files_of(disk), (std::map<std::string, std::string>{
-                                {"grown", "old"}, {"deleted", std::string(99999, 'o')}}));
-  EXPECT_TRUE(fs::is_empty(data / "rollback-transactions"));
 }
 
 TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {

@@ -637,7 +637,6 @@ SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
   const std::string& root = scope.workspace_path.value();
   Files files{.undo = new_undo_id(), .work = {.workspace = fs::canonical(root)}};
   RetiredWork& work = files.work;
-  work.time_grain = ask_clock_of(work.workspace);
   const fs::path lists = checkpoints_.index_path(session_id).parent_path();
   std::erase_if(retired, [&](TurnCheckpointRecord& it) {
     const bool is_meant = is_kept && cut.takes(it.turn_id, it.turn_index) &&
@@ -654,7 +653,7 @@ SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
     if (is_kept) (it.workspace_path == root ? beside_tools : of_other_trees).push_back(it);
   }
   work.add(std::move(retired), beside_tools, tells_all);
-  const bool is_timed = is_kept && !work.clock_went_back;
+  const bool is_timed = is_kept && !work.is_untimed;
   const std::uint64_t since = is_timed ? checkpoint->snapshot.whole_until() : 0;
   for (const auto& place : reviews_.scopes_of(scope.workspace_id, root)) {
     work.add(reviews_.open(place), session_id, cut, since);

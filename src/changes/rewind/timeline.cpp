@@ -82,7 +82,7 @@ class Timeline {
     std::vector<Step> steps;
     for (const TurnStep& it : of_file(work_.edits, path)) steps.push_back({&it, Whose::turns});
     for (const TurnStep& it : of_file(work_.others, path)) steps.push_back({&it, Whose::others});
-    if (!work_.clock_went_back) {
+    if (!work_.is_untimed) {
       std::ranges::stable_sort(steps, {}, [](const Step& it) { return it.it->begun_at_ms; });
     }
     return steps;
@@ -95,7 +95,7 @@ class Timeline {
     const std::uint64_t time =
         step.whose == Whose::others && it.ended_at_ms > 0 ? it.ended_at_ms : it.begun_at_ms;
     const bool is_claim = it.after == it.before && !it.after.empty();
-    std::size_t then = work_.clock_went_back ? 0 : last_;
+    std::size_t then = work_.is_untimed ? 0 : last_;
     while (then > 0 && moments_.begin(then) > time + kClockTick) --then;
     // Nobody knows when a file was removed, but that what was removed had come before.
     while (then <= last_ && !is_claim &&
@@ -130,20 +130,6 @@ class Timeline {
             moments_.changed_at(path, moment).value_or(0)};
   }
 
-  // Where files have gone between a moment and the next.
-  std::map<std::string, std::string> moves_between(std::size_t at) {
-    std::map<std::string, std::string> moves;
-    std::set<std::string> places;
-    const bool ran = work_.ran_unseen(moments_.time(at), moments_.time(at + 1));
-    for (const auto& [path, change] : moments_.differences(at, at + 1)) {
-      // Where others have moved an edited file its disk knows it better.
-      if (!change.is_gone() || (work_.edits.contains(path) && !ran)) continue;
-      const std::string now = moments_.moved_to(path, at);
-      if (!now.empty() && places.insert(now).second) moves.emplace(path, now);
-    }
-    return moves;
-  }
-
   void find_between(std::size_t at, std::size_t next) {
     std::set<std::string> paths;
     for (const auto& [path, change] : moments_.differences(at, next)) paths.insert(path);
@@ -155,49 +141,23 @@ class Timeline {
                                            .whose = Whose::unclear,
                                            .why = kParked});
     }
-    std::map<std::string, std::string> moves;
     if (next == at + 1) {
       for (const auto* known : {&work_.edits, &work_.others}) {
         for (const auto& [path, steps] : *known) paths.insert(path);
       }
-      moves = moves_between(at);
     }
-    for (const auto& [old, now] : moves) paths.erase(now);
-    gone_.clear();
-    for (const std::size_t then : {next, moments_.has_gaps(next) ? last_ : next}) {
-      for (const auto& [path, change] : moments_.differences(at, then)) {
-        if (change.is_gone()) gone_.emplace(change.before, fs::path(path).filename());
-      }
-    }
-    std::map<std::string, std::size_t> arrived;
-    for (const std::string& path : paths) {
-      const auto move = moves.find(path);
-      follow(path, move == moves.end() ? path : move->second, at, next);
-      if (move == moves.end()) continue;
-      arrived.emplace(move->second, rows_by_path_.at(path));
-      rows_by_path_.erase(path);
-    }
-    for (const auto& [path, row] : arrived) {
-      const auto [known, is_new] = rows_by_path_.try_emplace(path, row);
-      if (!is_new) rows_[std::exchange(known->second, row)].past.is_replaced = true;
-    }
+    for (const std::string& path : paths) follow(path, at, next);
   }
 
-  // Adds what has become of one file, which is called `now` at the next of these moments.
-  void follow(const std::string& path, const std::string& now, std::size_t at, std::size_t next) {
+  // Adds what has become of one file between these moments.
+  void follow(const std::string& path, std::size_t at, std::size_t next) {
     const Differences& all = moments_.differences(at, next);
     const auto change = all.find(path);
     const bool is_changed = change != all.end();
-    auto steps = take_steps(path, next);
-    if (now != path) {
-      std::erase_if(steps, [](const Step& it) { return it.it->after.empty(); });
-    }
+    const auto steps = take_steps(path, next);
     if (!is_changed && steps.empty()) return;
     Row& row = row_at(path);
-    Seen left = seen_at(next, now, is_changed ? all.find(now)->second.after : "");
-    // Its time doesn't tell when it has come with its folder.
-    const bool may_be_moved = gone_.contains({left.file.text, fs::path(now).filename()});
-    if (may_be_moved && left.written_at < moments_.time(at)) left.written_at = 0;
+    Seen left = seen_at(next, path, is_changed ? change->second.after : "");
     // Git's ids are enough where nobody has the file on record.
     if (!work_.edits.contains(path) && !work_.others.contains(path)) {
       add_change(row, seen_at(at, path, change->second.before), std::move(left),
@@ -209,9 +169,8 @@ class Timeline {
     if (then && row.last.file.moment) row.last = seen_at(at, path, *then);
     if (then && (next == at + 1 || !row.is_begun)) add(row, seen_at(at, path, *then));
     add_steps(row, path, steps);
-    if (now != path) add_steps(row, now, take_steps(now, next));
     if (!is_changed && moments_.leaves_out(next, path)) return;
-    if (const auto text = is_changed ? work_.held_at(next, now) : then) {
+    if (const auto text = is_changed ? work_.held_at(next, path) : then) {
       left.file.text = *text;
       add(row, std::move(left));
     }
@@ -244,8 +203,6 @@ class Timeline {
                 end,
                 step->begun_at_ms};
       const std::string& found = step->before;
-      // It has come from another place.
-      const bool is_moved = found.empty() && row.last.file.exists() && row.last.file.path != path;
       // Nobody could tell whose it was.
       if (found == kUnknown) {
         add(row, std::move(left));
@@ -253,17 +210,17 @@ class Timeline {
       }
       // What somebody has staged or committed is his as it is.
       const bool is_claimed = whose == Whose::others && found == step->after;
-      // Others may have been at it for hours.
-      const bool has_begun = whose == Whose::others && begin < row.last.at;
-      if (!has_begun && !is_moved)
-        add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
-      if (is_moved || row.last.file.text != left.file.text) {
+      // Others may have been at it for hours, or had a hand in it while a command ran.
+      const bool has_begun = (tool || whose == Whose::others) && begin < row.last.at;
+      if (!has_begun) add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
+      // What a tool has left when it was over may have the doing of others who were at work.
+      if (tool) {
+        add(row, std::move(left));
+        continue;
+      }
+      if (row.last.file.text != left.file.text) {
         PastChange change{row.last.file, left.file, whose};
-        // What a tool has left when it was over may have the doing of others who were at work.
-        const bool has_others =
-            tool && (whose == Whose::turns ? work_.ran_beside(path, begin, step->begun_at_ms)
-                                           : work_.ran_unseen(begin, step->begun_at_ms));
-        if (has_others || is_cut_off) {
+        if (is_cut_off) {
           change.whose = Whose::unclear;
           change.why = kOthersToo;
           change.is_of_both = true;
@@ -276,15 +233,13 @@ class Timeline {
 
   // When the tool ran whose doing is on record as one edit, if it is that of a command.
   std::optional<RetiredWork::Span> tool_around(const TurnStep& edit, Whose whose) const {
-    const auto is_around = [&](const auto& it) {
-      return it.begin <= edit.begun_at_ms && edit.begun_at_ms <= it.end + kClockTick &&
-             it.end <= edit.end();
-    };
     for (const RetiredWork::Span& it : work_.unseen) {
-      if (whose == Whose::turns && it.is_watched && is_around(it)) return it;
+      if (whose == Whose::turns && it.is_watched && edit.was_left_by_tool(it.begin, it.end))
+        return it;
     }
     for (const AtWork& it : work_.beside) {
-      if (whose == Whose::others && is_around(it)) return RetiredWork::Span{it.begin, it.end};
+      if (whose == Whose::others && edit.was_left_by_tool(it.begin, it.end))
+        return RetiredWork::Span{it.begin, it.end};
     }
     return std::nullopt;
   }
@@ -296,7 +251,7 @@ class Timeline {
       row.last = std::move(now);
       return;
     }
-    if (row.last.file.text != now.file.text || row.last.file.path != now.file.path) {
+    if (row.last.file.text != now.file.text) {
       const Seen last = row.last;
       if (is_others) {
         push(row, {last.file, now.file, Whose::others});
@@ -320,27 +275,9 @@ class Timeline {
     judge(change, from, to);
     const bool goes_on = row.past.has(Whose::turns) || change.whose == Whose::unclear;
     if (goes_on && is_torn(change)) change.whose = Whose::turns;
-    if (change.whose == Whose::turns && is_moved_since(change)) {
-      const FileThen written{change.before.path, change.after.text};
-      if (written.text != change.before.text) push(row, {change.before, written, Whose::turns});
-      change.before = written;
-      change.whose = Whose::others;
-    }
     push(row, std::move(change));
     row.is_begun = true;
     row.last = std::move(to);
-  }
-
-  // Whether a file has moved when no tool of the turns ran any more. What was moved as a whole
-  // tells, since all that is in there keeps its time.
-  bool is_moved_since(const PastChange& change) const {
-    if (!change.is_move() || change.after.moment != last_) return false;
-    const fs::path old = change.before.path, now = change.after.path;
-    const auto end = std::next(std::ranges::mismatch(old, now).in2);
-    fs::path moved = work_.workspace;
-    for (auto name = now.begin(); name != end; ++name) moved /= *name;
-    const std::uint64_t time = change_time(moved);
-    return !work_.ran_unseen(time, time);
   }
 
   // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.
@@ -366,7 +303,7 @@ class Timeline {
   static void push(Row& row, PastChange change) {
     auto& all = row.past.changes;
     if (!all.empty() && change.whose != Whose::unclear && all.back().whose == change.whose &&
-        all.back().after.text == change.before.text && !change.is_move() && !all.back().is_move()) {
+        all.back().after.text == change.before.text) {
       all.back().after = std::move(change.after);
       if (all.back().before.text == all.back().after.text) all.pop_back();
       return;
@@ -381,15 +318,16 @@ class Timeline {
     // A tool may begin or end right at a checkpoint.
     const std::uint64_t end = to.at - std::min(to.at, kClockTick + 1);
     RetiredWork::Span when{from.at + 1, end};
+    // It has changed between them, whatever its time says: a folder moves with all the times in it.
     const bool is_timed = change.after.exists() && to.written_at > 0;
-    if (is_timed) when = work_.when(to.written_at, from.since, end);
-    const bool ran_then = work_.ran_unseen(when.begin, when.end) && !(is_timed && is_vague(when));
-    const bool ran = ran_then || work_.clock_went_back || work_.ran_unseen(from.at + 1, when.end);
+    if (is_timed && to.written_at + kClockTick >= from.since) when = {to.written_at, to.written_at};
+    const bool ran_then = work_.ran_unseen(when.begin, when.end);
+    const bool ran = ran_then || work_.is_untimed || work_.ran_unseen(from.at + 1, when.end);
     if (!ran && !is_untold(from.at, to.at)) return;
     change.whose = Whose::unclear;
     change.why = kOthersToo;
     change.is_of_both = true;
-    if (!ran || work_.clock_went_back || work_.ran_beside(path, from.since, when.end)) return;
+    if (!ran || work_.is_untimed || work_.ran_beside(path, from.since, when.end)) return;
     change.is_brought = work_.brought.contains(path);
     if (change.is_brought) return;
     const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
@@ -398,16 +336,6 @@ class Timeline {
     change.why = is_unkept ? kUnkept : kSavedSince;
     change.is_of_both = is_unkept;
     if (!is_unkept && ran_then) change.whose = Whose::turns;
-  }
-
-  // Whether somebody else may have written a file and no command, since its time says only so much.
-  // Some time passes between a tool and the checkpoints beside it.
-  bool is_vague(const RetiredWork::Span& changed) const {
-    constexpr std::uint64_t kPause = 300;  // ms
-    return changed.begin < changed.end &&
-           std::ranges::none_of(work_.unseen, [&](const RetiredWork::Span& it) {
-             return it.begin <= changed.begin + kPause && changed.end <= it.end + kPause;
-           });
   }
 
   // Whether tools may have run between these times of which nobody has told.
@@ -444,7 +372,6 @@ class Timeline {
   const RetiredWork& work_;
   BetweenMoments moments_;
   const std::size_t last_ = moments_.last();
-  std::set<std::pair<std::string, fs::path>> gone_;  // texts and names of files since that moment
   std::vector<Row> rows_;
   std::map<std::string, std::size_t> rows_by_path_;                        // where each file is
   std::map<std::string, std::map<std::size_t, std::vector<Step>>> steps_;  // by the moment before

@@ -40,10 +40,9 @@ struct PastChange {
   bool is_move() const { return before.path != after.path; }
 };
 
-// A file that has moved stays the same one. The changes are in order, and there is at least one.
+// The changes of a file, in order. There is at least one.
 struct FilePast {
   std::vector<PastChange> changes;
-  bool is_replaced = false;  // it was removed, and another file has moved to its place
 
   const std::string& path() const { return changes.back().after.path; }  // where it is, or was last
   bool has(Whose whose) const;

@@ -41,7 +41,6 @@ FilePaths unseen_changes(const RetiredWork& work) {
     for (const RetiredWork::Span& it : *spans) begin = std::min(begin, it.begin - kClockTick);
   }
   if (begin == std::numeric_limits<std::uint64_t>::max() || work.moments.empty()) return names;
-  begin -= work.time_grain;
   const CheckpointSnapshot& then = work.moments.front();
   const CheckpointSnapshot& now = work.moments.back();
   // What is on record goes back, or is named itself; and of a folder some of that is.
@@ -57,7 +56,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
     if (is_busy && is_cache(place)) return;               // they make it anew
     const auto counts = [&](const fs::path& changed, std::uint64_t time) {
       return time > begin && !is_on_record(changed) &&
-             (!is_busy || work.ran_unseen(time - kClockTick, time + work.time_grain));
+             (!is_busy || work.ran_unseen(time - kClockTick, time));
     };
     const bool is_gone = was_there && !is_there(place) && !is_on_record(place);
     if (is_gone || is_written(place, counts)) names.insert(path);
@@ -87,7 +86,7 @@ std::map<std::string, FilePaths> changed_in_other_trees(const RetiredWork& work)
       const std::string path = folder + std::string(file);
       const std::uint64_t time = change_time(work.workspace / path);
       if (time == 0) trees[folder];
-      const auto is_unseen = [&] { return work.ran_unseen(time, time + work.time_grain); };
+      const auto is_unseen = [&] { return work.ran_unseen(time, time); };
       if (time > 0 && is_unseen() && !work.ran_beside(path, time, time) &&
           !work.is_on_others_record(path, time - kClockTick, time + kClockTick)) {
         trees[folder].insert(to_utf8(file));

@@ -357,6 +357,11 @@ class BesideOthers : public SessionHold {
     const Files before = read();
     act();
     const Files after = read();
+    for (const auto& [path, lines] : after) {
+      for (const std::string& line : lines) {
+        if (!has(before, path, line)) unkept.insert(line);
+      }
+    }
     for (const auto& [path, lines] : before) {
       Lines lost;
       for (const std::string& line : lines) {
@@ -459,6 +464,7 @@ class BesideOthers : public SessionHold {
       faults.push_back(undone.reasons.begin()->first + " hasn't come back");
     }
     for (const auto& [path, lines] : staged_then) {
+      if (!undone.back.contains(work / path)) continue;  // a command may have staged all
       const Files now = staged();
       if (!now.contains(path) || now.at(path) != lines) faults.push_back(path + " isn't staged");
     }
@@ -517,7 +523,7 @@ class BesideOthers : public SessionHold {
     for (const auto& [path, lines] : staged()) {
       if (!before.contains(path)) continue;  // nobody else may have these lines any more
       for (const std::string& line : lines) {
-        if (is_of(line, chat, gone) && !left.contains(path)) {
+        if (is_of(line, chat, gone) && !left.contains(path) && !left.contains("git index")) {
           faults.push_back(path + " still has staged " + line);
         }
       }

@@ -13,6 +13,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/committed_edits.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/session_rewind.h"
 
@@ -562,6 +563,7 @@ TEST_F(RollbackTest, LeavesAFileDeletedWhereThatIsCommitted) {
     if (turn == 0) {
       OpenReview review =
           reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      accept_committed(review, events);
       EXPECT_THAT(reject_session(review, id, false).left, testing::IsEmpty());
     } else {
       rewind("t1", RewindWorkspaceScope::conversation_and_workspace);
@@ -588,6 +590,23 @@ TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
   const OpenReview review =
       reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
   EXPECT_TRUE(review.index().sessions.at(id).operations.empty());
+}
+
+// It isn't one that the turn has made.
+TEST_F(RollbackTest, KeepsAMovedFileThatEditsHaveLeftAsItWas) {
+  work.write("part/his", "1");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  for (const std::string text : {"2", "1"}) {
+    const auto before = read_file(work / "part/his");
+    work.write("part/his", text);
+    record(0, {"part/his", {true, false, before}, {true, false, text}});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(work / "part/his", work / "moved");
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "moved"), "1");
 }
 
 TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMovedBeforeTheUser) {

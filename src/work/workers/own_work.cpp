@@ -184,7 +184,6 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
         reviews_.scopes_of(worker ? worker->workspace_id : std::nullopt, tree)}) {
     for (const ReviewScope& it : some) scopes.emplace(it.key(), it);
   }
-  others.work.time_grain = ask_clock_of(tree);
   for (const auto& [key, scope] : scopes) {
     const OpenReview review = reviews_.open(scope);
     others.work.add(review, kNobody, {}, since);
@@ -488,7 +487,6 @@ WorktreeDifferences OwnWork::changes_of(const std::string& session,
            tells_all(session));
   if (work.moments.size() < 2) return tell(false);
   work.workspace = work.moments.back().workspace_path;
-  work.time_grain = ask_clock_of(work.workspace);
   work.add(reviews_.open(scope), session, {}, 0);
   work.add_moments_of_others(checkpoints_);
   bool is_whole = last <= work.moments.back().captured_at_ms;

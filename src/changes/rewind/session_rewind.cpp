@@ -448,7 +448,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
 
   auto in_turns = checkpoints_.list_in_turns(id);
   std::erase_if(in_turns, [&](const TurnCheckpointRecord& it) {
-    return !cut.takes(it.turn_id, it.turn_index);
+    // Those of turns that went before tell what others have done since.
+    const bool is_older = checkpoint && !cut.gone.contains(it.turn_id) &&
+                          it.captured_at_ms < checkpoint->captured_at_ms;
+    return is_older || !cut.takes(it.turn_id, it.turn_index);
   });
   const auto plan_work = [&] {
     const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
@@ -569,7 +572,6 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
-  tidy_up([&] { checkpoints_.forget_in_turns(in_turns); });
   tidy_up([&] {
     note_parked_again(reviews_.undos().directory_of(id, plan.undo_id), workspace, parked);
   });

@@ -336,7 +336,8 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
       glance(place).mode == found->second.state.mode && digest_at(place) == last->after) {
     return false;
   }
-  const FileState present = look(machine, place);
+  FileState present = look(machine, place);
+  if (!present.exists) present.changed_at_ms = ended_at_ms_;  // at the latest
   // Kept though the tool hasn't named it, and still the same, since git may have written it anew;
   // or somebody else has on record all that has become of it.
   if (!machine && is_named && told.empty() && present.exists &&

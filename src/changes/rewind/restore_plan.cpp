@@ -37,6 +37,14 @@ constexpr const char* kLinked = "A link that stays leads there";
 constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
+// Whether a folder has got its name after the last of its files.
+bool has_moved_since_filled(const fs::path& folder) {
+  struct stat status;
+  if (::stat(folder.c_str(), &status) != 0) return false;
+  const auto &moved = status.st_ctim, &filled = status.st_mtim;
+  return std::pair(moved.tv_sec, moved.tv_nsec) > std::pair(filled.tv_sec, filled.tv_nsec);
+}
+
 // All that is in a folder, but for folders.
 std::set<std::string> files_below(const fs::path& folder) {
   std::set<std::string> files;
@@ -77,7 +85,7 @@ class Planner {
     // These go back to what others have committed.
     if (!as_committed_.empty()) take_from_checkpoint(as_committed(), std::move(as_committed_));
     keep_what_was_merged();
-    keep_what_is_older();
+    keep_what_was_there();
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
@@ -531,27 +539,56 @@ class Planner {
     }
   }
 
-  // What is older than the turns they have only moved, be that from a folder which git ignores or
-  // from elsewhere. Where no checkpoint had it nobody has the text but that file.
-  void keep_what_is_older() {
+  // What the turns have only moved stays: what is older than they are, what somebody else has saved
+  // before, and what he had put into a folder when it was moved. Where no checkpoint had it nobody
+  // has the text but that file.
+  void keep_what_was_there() {
     if (work_.moments.empty()) return;
     const std::uint64_t begin = work_.moments.front().captured_at_ms;
-    std::set<std::string> known;
-    for (const FilePast& past : pasts_) known.insert(past.changes.front().before.text);
+    std::set<std::string> known, saved;
+    std::set<fs::path> moved;  // folders with files that were elsewhere before
+    for (const FilePast& past : pasts_) {
+      known.insert(past.changes.front().before.text);
+      if (std::ranges::any_of(past.changes, &PastChange::is_move)) {
+        moved.insert(fs::path(past.path()).parent_path());
+      }
+    }
     for (const auto& [path, edits] : work_.edits) {
       for (const TurnStep& it : edits) known.insert(it.after);
     }
+    for (const auto& [path, steps] : work_.others) {
+      if (!is_there_itself(work_.workspace, path)) saved.insert(steps.back().after);
+    }
+    const auto is_older = [&](const fs::path& place) {
+      const std::uint64_t born = born_at(place);
+      return born != 0 && born + kClockTick < begin;
+    };
+    std::vector<std::string> made;
     for (const FilePast& past : pasts_) {
       const std::string path = past.path();
       const bool is_known =
           past.changes.front().before.exists() || known.contains(past.changes.back().after.text);
       if (is_known || !goes(path)) continue;
       const fs::path place = work_.workspace / path;
-      const std::uint64_t born = born_at(place);
-      if (born == 0 || born + kClockTick >= begin) continue;
-      std::error_code error;
       // Edits are on record with other digests than checkpoints have.
-      if (!fs::is_empty(place, error) && !known.contains(digest_at(place))) leave(path, kHasMoved);
+      const std::string digest = digest_at(place);
+      std::error_code error;
+      if (known.contains(digest)) continue;
+      if (saved.contains(digest) || (is_older(place) && !fs::is_empty(place, error))) {
+        leave(path, kHasMoved);
+        moved.insert(fs::path(path).parent_path());
+      } else if (std::ranges::none_of(past.changes, &PastChange::is_move)) {
+        made.push_back(path);
+      }
+    }
+    for (const std::string& path : made) {
+      for (fs::path folder = fs::path(path).parent_path(); !folder.empty();
+           folder = folder.parent_path()) {
+        const bool has_moved =
+            std::ranges::any_of(moved, [&](const fs::path& it) { return is_within(it, folder); });
+        if (!has_moved || !is_older(work_.workspace / folder)) continue;
+        if (has_moved_since_filled(work_.workspace / folder)) leave(path, kHasMoved);
+      }
     }
   }
 

@@ -59,6 +59,7 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
              {"find . -newer none -delete; find data -type d -delete; rmdir data", ""},
              {"find . -name '.e*' -exec rm -f {} +", ".env"},
              {"rm data/* data", "data"},
+             {"npx --yes rimraf data && npx vite build", "data"},
              {"make > log", ""},
              {"git clean -fdX data; rm .git/index.lock", "data"},
              {"rm -rf .git", ".git"}}) {

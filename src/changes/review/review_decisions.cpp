@@ -675,7 +675,7 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
   std::erase_if(gone, [&](const auto& it) {
     const fs::path place = review.resolve(it.first);
     if (back.contains(without_links(place))) return false;
-    const FileState present = look(place);
+    const FileState present = look_in_place(place);
     const auto rest = without(present, it.second);
     return !rest || !is_same(*rest, present);
   });

@@ -401,7 +401,7 @@ class Planner {
         return state.exists && has_any(state, all) != false;
       };
       const fs::path place = work_.workspace / past.path();
-      if (may_be_in(look(place))) continue;
+      if (may_be_in(look_in_place(place))) continue;
       const auto& steps = of_file(work_.edits, past.path());
       const std::uint64_t since =
           steps.empty() ? work_.moments.front().captured_at_ms : steps.front().begun_at_ms;
@@ -563,21 +563,23 @@ class Planner {
       const std::uint64_t born = born_at(place);
       return born != 0 && born + kClockTick < begin;
     };
+    const auto is_moved_by_others = [&](const PastChange& it) { return it.is_move() && !goes(it); };
     std::vector<std::string> made;
     for (const FilePast& past : pasts_) {
       const std::string path = past.path();
       const bool is_known =
           past.changes.front().before.exists() || known.contains(past.changes.back().after.text);
-      if (is_known || !goes(path)) continue;
+      if (is_known) continue;
       const fs::path place = work_.workspace / path;
+      if (is_older(place)) moved.insert(fs::path(path).parent_path());
+      if (!goes(path)) continue;
       // Edits are on record with other digests than checkpoints have.
       const std::string digest = digest_at(place);
       std::error_code error;
       if (known.contains(digest)) continue;
       if (saved.contains(digest) || (is_older(place) && !fs::is_empty(place, error))) {
         leave(path, kHasMoved);
-        moved.insert(fs::path(path).parent_path());
-      } else if (std::ranges::none_of(past.changes, &PastChange::is_move)) {
+      } else if (std::ranges::none_of(past.changes, is_moved_by_others)) {
         made.push_back(path);
       }
     }

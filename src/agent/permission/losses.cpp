@@ -146,6 +146,8 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   if (!here) return {};
   Keeping keeping(*here, find_left_out);
   Losses losses;
+  // Files take the places of such that are lost. Who refuses that wants both back.
+  bool takes_places = false;
   const auto is_device = [&](const path& file) {
     return is_within(file, "/dev") && !is_within(file, *here);
   };
@@ -155,8 +157,8 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     std::error_code error;
     if (!fs::exists(fs::symlink_status(file, error)) || is_device(file)) return;
     const auto lost_with = keeping.lost_with(file);
-    if (!lost_with) return;
-    loss.is_passing = keeping.is_passing(file, *lost_with);
+    if (!lost_with && !takes_places) return;
+    loss.is_passing = lost_with && keeping.is_passing(file, *lost_with);
     loss.is_unsure |= keeping.is_unsure(file);
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
     known->second.is_written |= loss.is_written;
@@ -199,6 +201,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
       (!std::ranges::all_of(line.commands, leaves_what_was_moved) ||
        std::ranges::any_of(losses, is_written))) {
     gone.is_written = std::ranges::any_of(line.commands, writes);
+    takes_places = std::ranges::all_of(line.commands, moves);
     removed.hold_moved = true;
     kept_file_changed(line, directory, written, removed, around);
   }

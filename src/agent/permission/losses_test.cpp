@@ -55,6 +55,11 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
              {"git clean -fdx -e '*.db'", ".env, data/0.csv, data/1.csv and 3 others"},
              {"rm data/only.csv .env", ".env, data/only.csv"},
              {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
+             {"find . -name only.csv -delete", "data/only.csv"},
+             {"find . -newer none -delete; find data -type d -delete; rmdir data", ""},
+             {"find . -name '.e*' -exec rm -f {} +", ".env"},
+             {"rm data/* data", "data"},
+             {"npx --yes rimraf data && npx vite build", "data"},
              {"make > log", ""},
              {"git clean -fdX data; rm .git/index.lock", "data"},
              {"rm -rf .git", ".git"}}) {

@@ -59,10 +59,7 @@ constexpr ProgramRow kPrograms[] = {
      "measure-object select-object sort-object write-output",
      "t", "*"},
     {"find", "t",
-     "* not!n o!n or!n name:i iname:I exec!q execdir!q ok!q okdir!q delete!D fprint:w fprint0:w "
-     "fls:w "
-     "fprintf:w "
-     "files0-from:f"},
+     "* exec!x execdir!x ok!x okdir!x delete!x fprint:w fprint0:w fls:w fprintf:w files0-from:f"},
     // In texts
     {"grep egrep fgrep", "pf",
      "# r!r R!R d:r A:t a b B:t c C:t D:t e:P E f:F F G h H i I l L m:t n o P q s T U v V w x y z "
@@ -208,6 +205,7 @@ constexpr ProgramRow kPrograms[] = {
      "r!r R!r d f i I v W x recursive!r dir force interactive=t one-file-system no-preserve-root "
      "preserve-root=t verbose"},
     {"unlink rmdir", "!D", "*"},
+    {"rimraf", "!v", "*"},
     {"tee touch sponge", "!w", "a f i c m p d:t r:t t:t date:t reference:t time:t *"},
     {"truncate", "!w", "c o r:t s:t no-create io-blocks reference:t size:t"},
     {"shred", "!w", "f n:t s:t u v x z force iterations:t random-source:f size:t remove=t *"},
@@ -235,6 +233,7 @@ constexpr ProgramRow kPrograms[] = {
     {"taskset setarch chroot", "!tC", ""},
     {"function", "!tC", ""},  // its name, and what it does
     {"command", "C", "p v!N V!N"},
+    {"npx bunx", "!C", "y q yes quiet no p:t package:t c:L call:L"},
     {"stdbuf", "!C", "i:t o:t e:t input:t output:t error:t"},
     {"nohup setsid strace ltrace caffeinate unbuffer", "!C",
      "c f w i d s t:t e:t o:w p:t fork ctty wait"},

@@ -59,7 +59,7 @@ bool is_by(const fs::path& file, const std::string& process) {
 
 // What somebody else was the first to do to the file since then; nothing when nobody has.
 std::optional<TurnStep> written_since(const OpenReview& review, const OperationRecord& edit,
-                                      std::uint64_t since) {
+                                      std::uint64_t since, const std::vector<TurnSteps>& steps) {
   const fs::path place = review.place_of(edit.file_path);
   const fs::path real = without_links(place);
   const auto is_of_file = [&](const TurnStep& it) {
@@ -67,24 +67,24 @@ std::optional<TurnStep> written_since(const OpenReview& review, const OperationR
            (real == *it.file_path || review.is_same_file(*it.file_path, place));
   };
   std::optional<TurnStep> first;
-  for (const TurnSteps& session : review.steps_since(since)) {
+  for (const TurnSteps& session : steps) {
+    if (session.session_id == edit.session_id) continue;
     for (const TurnStep& it : session.steps) {
-      const bool counts = session.session_id != edit.session_id && is_of_file(it);
-      if (counts && (!first || it.begun_at_ms < first->begun_at_ms)) first = it;
+      if (is_of_file(it) && (!first || it.begun_at_ms < first->begun_at_ms)) first = it;
     }
   }
   return first;
 }
 
 void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, const fs::path& kept,
-             std::uint64_t found_at_ms = 0) {
-  FileState before = look(kept);
+             std::uint64_t found_at_ms, const std::vector<TurnSteps>& steps) {
+  FileState before = look_in_place(kept);
   if (before.exists != coming.before.existed) return;
   if (before.exists) before.stored_at = kept;
   if (coming.is_kept_late) before = {.exists = true};  // nobody knows what the agent has found
   before.mode = coming.before.mode;
   if (found_at_ms > 0) before.changed_at_ms = found_at_ms;
-  FileState after = look(review.place_of(coming.file_path));
+  FileState after = look_in_place(review.place_of(coming.file_path));
   const OperationRecord* const last = review.last_edit(coming.session_id, coming.file_path);
   const bool is_on_record = last && has_same_content(review.state(last->after), after);
   if (is_on_record || has_same_content(before, after)) return;
@@ -93,7 +93,7 @@ void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, cons
   const bool is_as_left =
       !after.exists || coming.left == kWhatIsThere || coming.left == digest_of(after);
   const std::uint64_t kept_at_ms = change_time(note_of(kept));
-  const auto theirs = written_since(review, coming, kept_at_ms);
+  const auto theirs = written_since(review, coming, kept_at_ms, steps);
   if (!is_as_left || theirs) {
     after.content.reset();
     after.stored_at.clear();
@@ -165,9 +165,9 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
 }
 
 void record_kept(OpenReview& review, NewEdits& edits, const fs::path& kept,
-                 std::uint64_t found_at_ms) {
+                 std::uint64_t found_at_ms, const std::vector<TurnSteps>& steps) {
   const auto coming = read_json_file<ComingEdit>(note_of(kept));
-  if (coming) take_up(review, edits, *coming, kept, found_at_ms);
+  if (coming) take_up(review, edits, *coming, kept, found_at_ms, steps);
 }
 
 void leave_kept(const fs::path& kept, std::uint64_t found_at_ms) {
@@ -203,7 +203,7 @@ void OpenReview::take_up_lost_edits() {
       remove_half_written();
       if (coming) {
         NewEdits edits(*this, coming->session_id);
-        take_up(*this, edits, *coming, kept, coming->found_at_ms);
+        take_up(*this, edits, *coming, kept, coming->found_at_ms, steps_since(change_time(note)));
         edits.save(EventBus(0));
       }
       fs::remove(note);

@@ -23,9 +23,9 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
                                    const std::function<std::string()>& read);
 
 // The tool has ended: puts on record what has become of a file that was kept so, and that had come
-// at that moment.
+// at that moment. `steps` has what all sessions have done since before that.
 void record_kept(OpenReview& review, NewEdits& edits, const std::filesystem::path& kept,
-                 std::uint64_t found_at_ms);
+                 std::uint64_t found_at_ms, const std::vector<TurnSteps>& steps);
 
 // The same of a command that may go on behind its call: whoever opens the review next finds out
 // what has become of the file, and for a day at most.

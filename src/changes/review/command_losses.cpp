@@ -11,7 +11,6 @@
 #include "base/async/cancel.h"
 #include "base/async/guarded.h"
 #include "base/async/wait.h"
-#include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/made_again.h"
 #include "base/log/attempt.h"
@@ -206,6 +205,7 @@ void CommandLosses::record() {
   if (files_.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
   NewEdits edits(review, by_.session_id);
+  const std::vector<TurnSteps> steps = review.steps_since(begun_at_ms_);
   for (const File& it : files_) {
     recording_->heard(it.place);
     if (it.kept) {
@@ -217,7 +217,7 @@ void CommandLosses::record() {
         fs::last_write_time(copy, fs::last_write_time(*it.kept));
         fs::rename(copy, *it.kept);
       }
-      record_kept(review, edits, *it.kept, it.before.changed_at_ms);
+      record_kept(review, edits, *it.kept, it.before.changed_at_ms, steps);
     } else if (it.before.link && !glance(it.place).exists) {
       edits.add(edit_by(*recording_, by_, it.place), it.before, {});
     }

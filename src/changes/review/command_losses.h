@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "agent/permission/losses.h"
+#include "base/files/change_time.h"
 #include "base/files/json_file.h"
 #include "changes/review/change_recorder.h"
 
@@ -51,6 +52,7 @@ class CommandLosses final : public FileMutationPort::Watch {
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
+  const std::uint64_t begun_at_ms_ = change_time_from_now();
   std::vector<File> files_;
   std::string lost_;
 };

@@ -81,6 +81,7 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
            {"python3 -c 'import sys; open(sys.argv[1], \"w\").write(\"x\")' uploads/a.jpg", 1},
            {"chmod 600 uploads/a.jpg; sed -i s/photo/x/ uploads/a.jpg", 1},
            {"mv .env uploads/a.jpg", 2},
+           {"mv index.html uploads/a.jpg", 2},
            {"mkdir old && mv uploads/a.jpg old && echo > old/a.jpg; rm -r old", 1},
            {"mv uploads old && rm -r old", 6},
            // Nothing is destroyed.

@@ -44,7 +44,7 @@ bool write_stored(const fs::path& place, const FileState& wanted, const FileStat
   const UnfinishedPath staged(name);
   if (!is_there) copy_file_to(wanted.stored_at, name);
   const auto alone = lock_directory(place.parent_path());
-  if (!is_same(look(place), expected)) return false;
+  if (!is_same(look_in_place(place), expected)) return false;
   if (!is_there && expected.exists && !expected.link) {
     take_place(name, place);
   } else if (!is_there) {
@@ -63,7 +63,7 @@ bool write(const fs::path& place, const FileState& wanted, const FileState& expe
     const bool is_new = wanted.content != expected.content;
     auto staged = is_new ? stage(name, content) : nullptr;
     const auto alone = lock_directory(place.parent_path());
-    if (!is_same(look(place), expected)) return false;
+    if (!is_same(look_in_place(place), expected)) return false;
     if (is_new) take_place(std::move(staged), place, content);
     if (wanted.mode && wanted.mode != expected.mode) check(::chmod(place.c_str(), *wanted.mode));
     return true;
@@ -72,7 +72,7 @@ bool write(const fs::path& place, const FileState& wanted, const FileState& expe
   FreshFile fresh(name, content, wanted.mode ? kOwnerOnly : 0666);
   if (wanted.mode) check(::chmod(fresh.path().c_str(), *wanted.mode));
   const auto alone = lock_directory(place.parent_path());
-  if (!is_same(look(place), expected)) return false;
+  if (!is_same(look_in_place(place), expected)) return false;
   if (const int error = fresh.replace(place)) {
     throw std::system_error(error, std::generic_category());
   }
@@ -125,8 +125,16 @@ FileState look(const fs::path& place) {
   return state;
 }
 
+FileState look_in_place(const fs::path& place) {
+  constexpr std::uintmax_t kLarge = 32 << 20;
+  std::error_code error;
+  FileState state = glance(place);
+  const bool is_large = !state.stored_at.empty() && fs::file_size(place, error) > kLarge && !error;
+  return is_large ? state : look(place);
+}
+
 FileState look(const RemoteHost* machine, const fs::path& place) {
-  if (!machine) return look(place);
+  if (!machine) return look_in_place(place);
   const auto entry = machine->look_at(place);
   if (!entry || entry->is_dir) return {};
   FileState state{.exists = true, .mode = entry->mode};
@@ -157,12 +165,12 @@ bool is_itself(const fs::path& root, const fs::path& path) {
 bool has_same_content(const FileState& a, const FileState& b) {
   if (!a.exists || !b.exists) return a.exists == b.exists;
   if (a.link || b.link) return a.link == b.link;
-  if (!a.content && !b.content && !a.stored_at.empty() && !b.stored_at.empty()) {
-    if (a.stored_at == b.stored_at) return a.changed_at_ms == b.changed_at_ms;
-    const std::string digest = digest_of(a);
-    return digest != kUnknown && digest == digest_of(b);
+  if (a.content && b.content) return a.content == b.content;
+  if (!a.content && !b.content && !a.stored_at.empty() && a.stored_at == b.stored_at) {
+    return a.changed_at_ms == b.changed_at_ms;
   }
-  return a.content && a.content == b.content;
+  const std::string digest = digest_of(a);
+  return digest != kUnknown && digest == digest_of(b);
 }
 
 bool is_same(const FileState& a, const FileState& b) {
@@ -189,7 +197,7 @@ std::string digest_at(const fs::path& place) {
   const FileState state = glance(place);
   if (state.stored_at.empty() || fs::file_size(place, error) < kLarge || error ||
       state.changed_at_ms + kSoon > change_time_from_now()) {
-    return digest_of(look(place));
+    return digest_of(look_in_place(place));
   }
   return digests.get(place, json_file_stamp(place), [&] { return digest_of(state); });
 }
@@ -205,7 +213,7 @@ bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
   }
   {
     const auto alone = lock_directory(place.parent_path());
-    if (!is_same(look(place), expected)) return false;
+    if (!is_same(look_in_place(place), expected)) return false;
     if (expected.exists) check(::unlink(place.c_str()));
     if (wanted.link) fs::create_symlink(*wanted.link, place);
   }

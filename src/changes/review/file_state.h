@@ -16,6 +16,9 @@ namespace brask {
 FileState look(const std::filesystem::path& place);
 // The same but for the content.
 FileState glance(const std::filesystem::path& place);
+// The same, but a large file isn't read: for a state that nobody needs any more once another one
+// may be there.
+FileState look_in_place(const std::filesystem::path& place);
 // The same on another machine, if there is one. It follows a link.
 FileState look(const RemoteHost* machine, const std::filesystem::path& place);
 

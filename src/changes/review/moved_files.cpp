@@ -21,16 +21,18 @@ Identity look_at(const fs::path& place) {
   struct statx file;
   if (::statx(AT_FDCWD, place.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME,
               &file) != 0 ||
-      !S_ISREG(file.stx_mode)) {
+      (!S_ISREG(file.stx_mode) && !S_ISDIR(file.stx_mode))) {
     return {};
   }
   const bool tells = (file.stx_mask & STATX_BTIME) != 0;
   const auto& born = tells ? file.stx_btime : file.stx_ctime;
+  const std::uint64_t born_ms =
+      static_cast<std::uint64_t>(born.tv_sec) * 1000 + born.tv_nsec / 1'000'000;
+  if (S_ISDIR(file.stx_mode)) return {.born_ms = born_ms};
   std::string text = std::to_string(file.stx_ino);
   // Another file may get the number of one that is gone.
   if (tells) text += "-" + std::to_string(born.tv_sec) + "." + std::to_string(born.tv_nsec);
-  return {std::move(text),
-          static_cast<std::uint64_t>(born.tv_sec) * 1000 + born.tv_nsec / 1'000'000};
+  return {std::move(text), born_ms};
 }
 
 }  // namespace

@@ -11,7 +11,8 @@ namespace brask {
 
 // The file that stands at a path, as its disk knows it under any name. Empty where there is none.
 std::string file_identity(const std::filesystem::path& place);
-// When that file was made, in Unix milliseconds. Where the disk doesn't tell, when it was changed.
+// When that file or folder was made, in Unix milliseconds. Where the disk doesn't tell, when it was
+// changed.
 std::uint64_t born_at(const std::filesystem::path& place);
 
 // Where files are now below `root`, by the places where they were. These are known by what

@@ -333,11 +333,18 @@ using LaterEdits = std::map<std::string, FileMutation>;
 // Who goes back later leaves to the user what he has rejected, and that he has.
 void note_taken_back(TurnSteps& noted, const OpenReview& review, const Files& files,
                      std::uint64_t begun_at_ms) {
+  std::multimap<fs::path, const GoingBack*> by_names;
   for (const auto& [place, file] : files) {
-    for (TurnStep& it : noted.steps) {
-      it.is_gone |= it.file_path && file.names.contains(review.place_of(*it.file_path)) &&
-                    std::ranges::count(file.records, it.ended_at_ms, &OperationRecord::time_ms) > 0;
-    }
+    for (const fs::path& name : file.names) by_names.emplace(name, &file);
+  }
+  for (TurnStep& it : noted.steps) {
+    if (!it.file_path) continue;
+    const auto [begin, end] = by_names.equal_range(review.place_of(*it.file_path));
+    it.is_gone |= std::any_of(begin, end, [&](const auto& named) {
+      return std::ranges::count(named.second->records, it.ended_at_ms, &OperationRecord::time_ms);
+    });
+  }
+  for (const auto& [place, file] : files) {
     const OperationRecord& last = *file.records.back();
     noted.add({.turn_id = last.turn_id,
                .turn_index = last.turn_index,
@@ -645,7 +652,7 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
   std::erase_if(gone, [&](const auto& it) {
     const fs::path place = review.resolve(it.first);
     if (back.contains(without_links(place))) return false;
-    const FileState present = look(place);
+    const FileState present = look_in_place(place);
     const auto rest = without(present, it.second);
     return !rest || !is_same(*rest, present);
   });

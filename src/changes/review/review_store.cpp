@@ -572,7 +572,7 @@ RecordedState OpenReview::keep(const FileState& state) {
 FileState OpenReview::state(const RecordedState& state) const {
   FileState then{.exists = state.existed, .mode = state.mode, .link = state.link};
   if (!state.existed || !state.blob_id) return then;
-  FileState blob = look(blob_path(*state.blob_id));
+  FileState blob = look_in_place(blob_path(*state.blob_id));
   if (!is_whole(*state.blob_id, blob)) return then;
   then.content = std::move(blob.content);
   if (!then.content) then.stored_at = std::move(blob.stored_at);

@@ -155,7 +155,7 @@ FileState state_of(const KeptFile& file, const fs::path& directory) {
   FileState state;
   if (!file.existed) return state;
   if (!file.kept.empty()) {
-    state = look(directory / file.kept);
+    state = look_in_place(directory / file.kept);
     if (!state.exists) throw Failure("What " + file.path.string() + " held isn't there any more");
     if (!file.digest.empty() && digest_of(state) != file.digest) {
       throw Failure("What is kept of " + file.path.string() + " is damaged");
@@ -172,7 +172,7 @@ std::optional<FileState> state_beside(const FileState& present, const KeptFile& 
                                       const fs::path& directory) {
   FileState then = state_of(file, directory);
   if (is_same(present, then) || digest_of(present) == file.left) return then;
-  FileState left = look(directory / (file.kept + kLeft));
+  FileState left = look_in_place(directory / (file.kept + kLeft));
   if (digest_of(left) != file.left) return std::nullopt;
   left.mode.reset();
   const FileMutation done{{}, std::move(then), std::move(left)};

@@ -73,7 +73,7 @@ struct UserWrites::Writing {
         if (is_folder(real)) {
           step.directory = real;
         } else {
-          const FileState found = look(real);
+          const FileState found = look_in_place(real);
           step.file_path = real;
           step.found_at_ms = found.changed_at_ms;
           step.before = digest_of(found);
@@ -107,7 +107,7 @@ struct UserWrites::Writing {
       step.directory = std::exchange(step.file_path, std::nullopt);
       return true;
     }
-    const FileState left = look(*step.file_path);
+    const FileState left = look_in_place(*step.file_path);
     step.after = digest_of(left);
     step.identity = file_identity(*step.file_path);
     return step.after != step.before || left.changed_at_ms != step.found_at_ms;

@@ -38,6 +38,14 @@ constexpr const char* kLinked = "A link that stays leads there";
 constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
+// Whether a folder has got its name after the last of its files.
+bool has_moved_since_filled(const fs::path& folder) {
+  struct stat status;
+  if (::stat(folder.c_str(), &status) != 0) return false;
+  const auto &moved = status.st_ctim, &filled = status.st_mtim;
+  return std::pair(moved.tv_sec, moved.tv_nsec) > std::pair(filled.tv_sec, filled.tv_nsec);
+}
+
 // All that is in a folder, but for folders.
 std::set<std::string> files_below(const fs::path& folder) {
   std::set<std::string> files;
@@ -78,7 +86,7 @@ class Planner {
     // These go back to what others have committed.
     if (!as_committed_.empty()) take_from_checkpoint(as_committed(), std::move(as_committed_));
     keep_what_was_merged();
-    keep_only_texts();
+    keep_what_was_there();
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
@@ -400,7 +408,7 @@ class Planner {
         return state.exists && has_any(state, all) != false;
       };
       const fs::path place = work_.workspace / past.path();
-      if (may_be_in(look(place))) continue;
+      if (may_be_in(look_in_place(place))) continue;
       const auto& steps = of_file(work_.edits, past.path());
       const std::uint64_t since =
           steps.empty() ? work_.moments.front().captured_at_ms : steps.front().begun_at_ms;
@@ -538,38 +546,61 @@ class Planner {
     }
   }
 
-  // The only text that is left of a file which doesn't go back. What is older than the turns they
-  // have only moved, be that from a folder which git ignores or from elsewhere.
-  void keep_only_texts() {
+  // What the turns have only moved stays: what is older than they are, what somebody else has saved
+  // before, and what he had put into a folder when it was moved. So does the only text that is left
+  // of a file which doesn't go back.
+  void keep_what_was_there() {
     if (work_.moments.empty()) return;
     const std::uint64_t begin = work_.moments.front().captured_at_ms;
-    std::set<std::string> known, missing;
+    std::set<std::string> known, missing, saved;
+    std::set<fs::path> moved;  // folders with files that were elsewhere before
     for (const FilePast& past : pasts_) {
       const FileThen& then = past.changes.front().before;
-      if (!then.exists()) continue;
       const auto change = changes_.find(then.path);
       const bool is_back = past.changes.back().after.text == then.text ||
                            (change != changes_.end() && change->second.content);
-      (is_back ? known : missing).insert(then.text);
+      if (then.exists()) (is_back ? known : missing).insert(then.text);
+      if (std::ranges::any_of(past.changes, &PastChange::is_move)) {
+        moved.insert(fs::path(past.path()).parent_path());
+      }
     }
     for (const auto& [path, edits] : work_.edits) {
       for (const TurnStep& it : edits) known.insert(it.after);
     }
-    for (const FilePast& past : pasts_) {
-      const std::string path = past.path();
-      const fs::path place = work_.workspace / path;
-      std::error_code error;
-      if (past.changes.front().before.exists() || !goes(path) || fs::is_empty(place, error)) {
-        continue;
-      }
+    for (const auto& [path, steps] : work_.others) {
+      if (!is_there_itself(work_.workspace, path)) saved.insert(steps.back().after);
+    }
+    const auto is_older = [&](const fs::path& place) {
       const std::uint64_t born = born_at(place);
-      const bool is_older = born > 0 && born + kClockTick < begin;
+      return born != 0 && born + kClockTick < begin;
+    };
+    const auto is_moved_by_others = [&](const PastChange& it) { return it.is_move() && !goes(it); };
+    std::vector<std::string> made;
+    for (const FilePast& past : pasts_) {
+      const std::string path = past.path(), &text = past.changes.back().after.text;
+      if (past.changes.front().before.exists() || known.contains(text)) continue;
+      const fs::path place = work_.workspace / path;
+      if (is_older(place)) moved.insert(fs::path(path).parent_path());
+      if (!goes(path)) continue;
       // Edits are on record with other digests than checkpoints have.
-      const auto is_in = [&](const std::set<std::string>& texts) {
-        return texts.contains(past.changes.back().after.text) || texts.contains(digest_at(place));
-      };
-      if ((is_older && !is_in(known)) || (!missing.empty() && is_in(missing))) {
+      const std::string digest = digest_at(place);
+      if (known.contains(digest)) continue;
+      const bool is_only_one = missing.contains(text) || missing.contains(digest);
+      std::error_code error;
+      if (saved.contains(digest) ||
+          ((is_only_one || is_older(place)) && !fs::is_empty(place, error))) {
         leave(path, kHasMoved);
+      } else if (std::ranges::none_of(past.changes, is_moved_by_others)) {
+        made.push_back(path);
+      }
+    }
+    for (const std::string& path : made) {
+      for (fs::path folder = fs::path(path).parent_path(); !folder.empty();
+           folder = folder.parent_path()) {
+        const bool has_moved =
+            std::ranges::any_of(moved, [&](const fs::path& it) { return is_within(it, folder); });
+        if (!has_moved || !is_older(work_.workspace / folder)) continue;
+        if (has_moved_since_filled(work_.workspace / folder)) leave(path, kHasMoved);
       }
     }
   }

@@ -1089,6 +1089,34 @@ TEST_F(Restore, KeepsWhatWasMovedOutOfAnIgnoredFolder) {
   EXPECT_EQ(plan.removed, std::vector<std::string>{"album/index"});
 }
 
+// He saves a file in a folder while a command runs that moves it a moment later.
+TEST_F(Restore, KeepsWhatTheUserHasPutIntoAFolderThatMoves) {
+  for (const char* name : {"docs/a", "drafts/a"}) work.write(name, name);
+  work.commit();
+  sleep_for(std::chrono::milliseconds(20));
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("docs/in/his", "saved elsewhere");
+  work.write("drafts/his", "saved here");
+  const auto saved = change_time(work / "drafts/his");
+  const std::vector<TurnStep> step = {
+      {.begun_at_ms = saved, .ended_at_ms = saved, .after = digest_at(work / "drafts/his")}};
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(work / "docs", work / "handbook");
+  fs::copy(work / "drafts", work / "old", fs::copy_options::recursive);
+  fs::remove_all(work / "drafts");
+  work.write("old/index", "made by the command");
+  fs::create_directory(work / "made");
+  work.write("made/index", "made by the command");
+  fs::rename(work / "made", work / "out");
+  RetiredWork done = since(then);
+  done.others["drafts/his"] = step;
+  apply(plan_restore(done));
+  FilePaths left;
+  for (const auto& [path, text] : files_of(work.path())) left.insert(path);
+  EXPECT_THAT(left, testing::ElementsAre("docs/a", "drafts/a", "handbook/in/his", "old/his"));
+}
+
 // The user has saved something there before a checkpoint could tell when the command was done.
 TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
   work.write("f", "before\n");

@@ -51,7 +51,7 @@ std::optional<std::string> path_in(const fs::path& workspace, const fs::path& re
 std::optional<FileState> KeptState::load() const {
   if (digest.empty()) return FileState();
   if (blob.empty()) return std::nullopt;
-  FileState state = look(blob);
+  FileState state = look_in_place(blob);
   if (!state.exists) return std::nullopt;
   state.mode = mode;
   return state;

@@ -78,6 +78,7 @@ class Morning:
                 with World(self.answer) as self.world:
                     self.server = server
                     self.set_up()
+                    threading.Thread(target=self.others_write, args=[disk], daemon=True).start()
                     cut, last = threading.Timer(self.random.uniform(0, 4), self.cut, [disk]), self.random.randrange(self.steps)
                     with contextlib.suppress(OSError, EOFError, Refused, TimeoutError, subprocess.CalledProcessError):
                         for at in itertools.count():
@@ -98,6 +99,16 @@ class Morning:
             finally:
                 tempfile.tempdir = None
 
+    def others_write(self, disk):
+        """Programs that wait for the disk, as a browser does: by that the names of all new files get there before what is in them."""
+        with contextlib.suppress(OSError):
+            while not self.power_until:
+                with open(disk.place / "others", "w") as file:
+                    file.write("Others")
+                    file.flush()
+                    os.fsync(file.fileno())
+                time.sleep(0.01)
+
     def set_up(self):
         self.project = self.world.project
         for at in range(300):
@@ -108,6 +119,7 @@ class Morning:
         self.world.run(f"git add -A; git commit -qm Texts; git clone -q --bare . {self.server}/origin; git remote add origin {self.server}/origin;"
                        f"git fetch -q; git branch -q -u origin/main; git clone -q {self.server}/origin {self.server}/colleague")
         self.window = self.world.open()
+        self.window("open_workspace", request={"path": self.project})
         self.chat = self.window.chat()
         self.window("set_session_permission_mode", sessionId=self.chat, mode="full_access", workspacePath=self.project)
         os.sync()
@@ -228,6 +240,7 @@ class Morning:
         assert not (lost := [it for it in self.branches if it not in names]), f"lost branches: {lost}"
         self.expect(self.project, self.texts, "lost files")
         self.window = self.world.open()
+        self.wait_for_texts()
         for chat, tree in self.trees.items():
             self.expect(tree, dict.fromkeys([pathlib.Path("part0/old0.txt")], "Old text 0\n" * 20), "a chat's own tree lacks")
         if self.chats:
@@ -243,6 +256,17 @@ class Morning:
         self.power_until = None
         self.commits_files()
         self.begins_apart()
+
+    def wait_for_texts(self):
+        """The daemon fills what git has written, and the disk has lost. Files that turns have changed are for going back."""
+        of_turns = {str(path) for _, texts in self.chats for path in texts}
+        known = [self.project / it for it in self.world.run("git ls-files").splitlines() if it not in of_turns]
+        for _ in range(600):
+            empty = [it for it in known if it.exists() and not it.stat().st_size]
+            if not empty and not (self.project / ".git/index.lock").exists():  # of a git that had no power
+                return
+            time.sleep(0.1)
+        raise AssertionError(f"{len(empty)} files stay empty, such as {empty[:3]}")
 
     def goes_back(self):
         for _ in range(100):

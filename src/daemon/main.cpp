@@ -104,6 +104,7 @@ int run_daemon(bool memory_upkeep) {
   lifecycle.later.push_back(
       {"What was left half done", [&] {
          cleaning = spawn([&] {
+           visit_workspaces(services.workspaces, bring_back_texts);
            remove_half_written();
            for (const auto& directory :
                 {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {

@@ -1,6 +1,11 @@
 #include "base/git/crash_remains.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <array>
+#include <charconv>
 #include <functional>
 #include <string>
 #include <system_error>
@@ -18,7 +23,10 @@
 #include "base/git/own_trees.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
+#include "base/git/tree_lock.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 
@@ -115,6 +123,60 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
   if (record) fs::remove(*record);
 }
 
+using Facts = struct statx;
+Facts look_at(const fs::path& place) {
+  Facts found = {};
+  ::statx(AT_FDCWD, place.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &found);
+  return found;
+}
+
+bool is_same(const statx_timestamp& time, std::uint32_t seconds, std::uint32_t rest) {
+  return static_cast<std::uint32_t>(time.tv_sec) == seconds && time.tv_nsec == rest;
+}
+
+// The names, each with a zero byte, of files in a working tree that have lost what git has written
+// there, but for whole blocks of the disk. Git notes in its index when that was and how much, and
+// these still have the same times. Stopped before that, it leaves the index `locked`, and files
+// that were made anew since.
+std::string emptied_files(const fs::path& top, const Facts& locked) {
+  const auto is_made_since = [&](const Facts& file) {
+    const auto& [seconds, rest, unused] = file.stx_btime;
+    return locked.stx_btime.tv_sec != 0 &&
+           std::pair(seconds, rest) >= std::pair(locked.stx_btime.tv_sec, locked.stx_btime.tv_nsec);
+  };
+  std::string names;
+  const std::string listed = git_bytes(top, {"ls-files", "--modified", "--debug", "-z"});
+  for (std::string_view rest = listed; !rest.empty(); take_until('\n', rest)) {
+    const std::string name(take_until('\0', rest));
+    // "ctime: 1:2\n mtime: 3:4\n dev: 5 ino: 6\n uid: 7 gid: 8\n size: 9 flags: 0\n"
+    std::array<std::uint32_t, 9> noted = {};
+    for (std::uint32_t& number : noted) {
+      rest.remove_prefix(std::min(rest.find_first_of("0123456789"), rest.size()));
+      const char* const end = std::from_chars(rest.begin(), rest.end(), number).ptr;
+      rest.remove_prefix(static_cast<std::size_t>(end - rest.begin()));
+    }
+    const Facts file = look_at(top / name);
+    const bool is_as_noted = is_same(file.stx_ctime, noted[0], noted[1]) &&
+                             is_same(file.stx_mtime, noted[2], noted[3]) &&
+                             static_cast<std::uint32_t>(file.stx_ino) == noted[5];
+    constexpr std::uint64_t kBlock = 512;
+    const bool is_cut = file.stx_size < noted[8] && file.stx_size % kBlock == 0;
+    if (is_cut && (is_as_noted || is_made_since(file))) names.append(name) += '\0';
+  }
+  return names;
+}
+
+void fill_emptied_files(const GitDirectories& tree) {
+  const fs::path& top = tree.top;
+  const Facts lock = look_at(tree.own / "index.lock");
+  const bool is_held = is_git_at_work(tree.shared);
+  const std::string names = emptied_files(top, is_held ? Facts() : lock);
+  if (names.empty()) return;
+  log_warning("git", "A power cut has emptied files in " + top.string());
+  git_bytes(top, {"checkout-index", "--force", "-z", "--stdin"},
+            {.changes = true, .fills_tree = true, .input = names});
+}
+
 void remove_locks(const fs::path& shared, Duration age) {
   std::vector<fs::path> locks = {shared / "index.lock", shared / "packed-refs.lock",
                                  shared / "refs/stash.lock"};
@@ -133,6 +195,11 @@ void remove_locks(const fs::path& shared, Duration age) {
     own_place(shared, lock.lexically_relative(shared));
     if (!is_abandoned(shared, lock, age)) continue;
     log_warning("git", "Nobody holds " + lock.string() + " any more");
+    if (lock.filename() == "index.lock") {
+      const fs::path own = lock.parent_path();
+      const auto top = own == shared ? first_tree(shared) : linked_top(own);
+      if (top) fill_emptied_files({*top, own, shared});
+    }
     fs::remove(lock);
   }
 }
@@ -148,6 +215,23 @@ void remove_empty_files(const fs::path& directory) {
       log_warning("git", "A power cut has left nothing of " + file.string());
     }
   });
+}
+
+void bring_back_texts(const fs::path& inside) {
+  std::error_code error;
+  const fs::path place = fs::canonical(inside, error);
+  const auto git = error ? std::nullopt : git_directories(place);
+  if (!git) return;
+  std::vector<fs::path> trees = linked_trees(git->shared);
+  if (const auto first = first_tree(git->shared)) trees.push_back(*first);
+  for (const fs::path& top : trees) {
+    const auto tree = git_directories(top);
+    if (!tree || tree->top != top) continue;
+    attempt("git", "Files may be empty in " + top.string(), [&] {
+      const LockedFiles alone = lock_for_git(top, true);
+      fill_emptied_files(*tree);
+    });
+  }
 }
 
 void remove_crash_remains(const fs::path& inside, Duration age) try {

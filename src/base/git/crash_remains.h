@@ -9,6 +9,11 @@
 
 namespace brask {
 
+// Gives files their text again that git has written in the working trees of the repository around a
+// directory, and that had not come to the disk when the power went. Whoever has called git, nobody
+// has touched these since. To be called before anybody works there. Never fails.
+void bring_back_texts(const std::filesystem::path& inside);
+
 // Removes such things from the repository around a directory: references of checkpoints without a
 // text, working trees that git has never finished, and locks on the stash, on branches that we have
 // made and in trees that are set apart. Nothing goes while git is at work there, or before it is as

@@ -75,6 +75,38 @@ TEST(CrashRemains, GoAndGitWorksAgain) {
             (work / ".git/brask-apart/wt-1").native() + "\n");
 }
 
+// The first when git had ended, the second while it wrote the files. The others are as somebody
+// wants them.
+TEST(CrashRemains, AreNoFilesThatAPowerCutHasEmptied) {
+  const TestRepository work;
+  for (const char* name : {"done", "half", "mine", "later"}) work.write(name, "text\n");
+  work.commit();
+  const auto staged = [&] {
+    const std::string id = work.git({"rev-parse", ":done"});
+    std::string bytes;
+    for (std::size_t at = 0; at < id.size(); at += 2) {
+      bytes += static_cast<char>(std::stoi(id.substr(at, 2), nullptr, 16));
+    }
+    return bytes;
+  };
+  const std::string text = staged();
+  for (const char* name : {"done", "mine"}) work.write(name, "");
+  work.git({"add", "done"});
+  // The index has the times of the empty file now, and gets the size and the id of the text.
+  std::string index = read_file(work / ".git/index").value();
+  const std::size_t at = index.find(staged());
+  ASSERT_NE(at, index.npos);
+  work.write(".git/index", index.replace(at - 1, 1 + text.size(), "\5" + text));
+  bring_back_texts(work.path());
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "M mine");
+
+  work.write(".git/index.lock", "");
+  fs::remove(work / "half");
+  for (const char* name : {"half", "later"}) work.write(name, "");
+  remove_crash_remains(work.path(), {});
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "M later\n M mine");
+}
+
 // Whoever has packed a ".git" may name any folder of the user's as his repository.
 TEST(CrashRemains, LeavesOtherFolders) {
   const TestRepository work;

@@ -168,7 +168,8 @@ GitAction commit(const PanelGit& git, const Json& params) {
     append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
   }
   refuse_while_bisecting(git);
-  refuse_marks(git, {});
+  if (action.data["all"].boolean() == true)
+    refuse_marks(git, {});  // else git itself refuses conflicts
   action.note = skip_empty_picks(git, {}).errors;
   return action;
 }
@@ -591,7 +592,7 @@ constexpr Taking kWritesTree = changes_files(kInTree);
 
 constexpr GitActionCommand kCommands[] = {
     {"git_add_files", "Failed to add files", kInTree, GitWrites::brought, add_files},
-    {"git_commit", "Failed to commit", kInTree, GitWrites::brought, commit},
+    {"git_commit", "Failed to commit", kInTree, GitWrites::committed, commit},
     // At the server most of the time.
     {"git_push", "Failed to push", leaves(kInTree), GitWrites::own, push, kPushLimit},
     // Saving waits only for what comes after the fetch: a rebase writes over what is saved

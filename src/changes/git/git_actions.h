@@ -28,8 +28,8 @@ struct GitAction {
 
 // Whether a command may change files of the working tree, or only what git keeps for itself; or
 // whether git can say which files it has brought there, into the index or into a commit. These are
-// the user's as they are.
-enum class GitWrites { own, files, brought };
+// the user's as they are. What is committed may be changed by a hook before.
+enum class GitWrites { own, files, brought, committed };
 
 struct GitActionCommand {
   const char* name;

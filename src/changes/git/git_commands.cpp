@@ -74,10 +74,9 @@ Json new_worktree(const PanelGit& git, const Json& params) {
 // becomes of the command.
 class Bringing {
  public:
-  Bringing(const PanelGit& git, const FileRouting& routing)
+  Bringing(const PanelGit& git, const FileRouting& routing, bool commits)
       : git_(git), routing_(routing), head_(git.head()) {
-    add({"--cached"});
-    // A hook may change what is committed.
+    if (commits) add({"--cached"});
     writing_ = routing.note_writing({files_.begin(), files_.end()});
   }
   Bringing(const Bringing&) = delete;
@@ -188,7 +187,8 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       }
       refuse_to_lose_files(git, command.failure, std::move(action.writes));
       std::optional<Bringing> bringing;
-      if (command.writes == GitWrites::brought) bringing.emplace(git, routing);
+      const bool commits = command.writes == GitWrites::committed;
+      if (commits || command.writes == GitWrites::brought) bringing.emplace(git, routing, commits);
       const auto writing = command.writes == GitWrites::files
                                ? routing.note_writing({git.directory()})
                                : std::shared_ptr<void>();

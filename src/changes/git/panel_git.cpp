@@ -7,6 +7,7 @@
 #include "base/git/git_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "search/workspace/git_head.h"
 
 namespace brask {
 
@@ -80,10 +81,7 @@ bool PanelGit::is_bare() const {
   return trim(output) == "true";
 }
 
-std::optional<std::string> PanelGit::head() const {
-  const Output output = run({"rev-parse", "--verify", "--quiet", "HEAD"});
-  return output.status.success() ? std::optional(std::string(trim(output.text))) : std::nullopt;
-}
+std::optional<std::string> PanelGit::head() const { return search::resolve_git_head(directory_); }
 
 bool PanelGit::has_reference(const std::string& name) const {
   return run({"show-ref", "--verify", "--quiet", name}).status.success();

@@ -1,5 +1,8 @@
 #include "changes/git/written_files.h"
 
+#include <filesystem>
+#include <optional>
+
 #include "base/containers/add_once.h"
 #include "base/files/read_file.h"
 #include "base/git/raw_change.h"
@@ -17,6 +20,19 @@ fs::file_type type_of(const fs::path& path) {
   return fs::symlink_status(path, error).type();
 }
 
+// As the file is in a working tree.
+std::string coming_text(const std::string& top, const WrittenFile& file) {
+  return git_bytes(top, {"cat-file", "--filters", "--path=" + file.path, file.id},
+                   {.changes = true});  // Git LFS may have to fetch it
+}
+
+// What stands at the path, or where the link there leads; nothing when that is no file.
+std::optional<std::string> text_at(const fs::path& path) {
+  const auto type = type_of(path);
+  if (type == fs::file_type::symlink) return fs::read_symlink(path);
+  return type == fs::file_type::regular ? read_file(path) : std::nullopt;
+}
+
 }  // namespace
 
 std::vector<WrittenFile> written_files(std::string_view differences) {
@@ -27,17 +43,6 @@ std::vector<WrittenFile> written_files(std::string_view differences) {
                      it.mode == RawChange::kNone, std::string(it.id)});
   }
   return files;
-}
-
-std::string coming_text(const std::string& top, const WrittenFile& file) {
-  return git_bytes(top, {"cat-file", "--filters", "--path=" + file.path, file.id},
-                   {.changes = true});  // Git LFS may have to fetch it
-}
-
-std::optional<std::string> text_at(const fs::path& path) {
-  const auto type = type_of(path);
-  if (type == fs::file_type::symlink) return fs::read_symlink(path);
-  return type == fs::file_type::regular ? read_file(path) : std::nullopt;
 }
 
 std::vector<std::string> unknown_in_the_way(const std::string& top,

@@ -2,8 +2,6 @@
 // for worthless, and puts others in their place without a word.
 #pragma once
 
-#include <filesystem>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,12 +17,6 @@ struct WrittenFile {
 
 // What "diff-tree -r -z" has told, but for submodules, which git leaves as they are.
 std::vector<WrittenFile> written_files(std::string_view differences);
-
-// As the file is in a working tree.
-std::string coming_text(const std::string& top, const WrittenFile& file);
-
-// What stands at the path, or where the link there leads; nothing when that is no file.
-std::optional<std::string> text_at(const std::filesystem::path& path);
 
 // Files and folders that no commit has and that would have to give way to new files.
 std::vector<std::string> unknown_in_the_way(const std::string& top,

@@ -19,9 +19,4 @@ MergePreview preview_merge(const std::string& project, const std::string& target
 // Git itself writes over those that it ignores.
 std::vector<std::string> files_in_the_way(const std::string& project, const MergePreview& merge);
 
-// Puts the files right that git has half written when it is killed in the middle, or when the power
-// goes: they become what is checked out, be that with the merge or without. What anybody has made
-// of these files since stays.
-void settle_half_merge(const std::string& project, const MergePreview& merge, bool is_committed);
-
 }  // namespace brask

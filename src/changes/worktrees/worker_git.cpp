@@ -36,7 +36,8 @@ std::string commit_of(const std::string& directory, const std::string& revision)
 std::string start_setting(const std::string& branch) { return "branch." + branch + ".braskStart"; }
 
 std::string current_ref(const std::string& directory) {
-  return std::string(trim(try_git(directory, {"symbolic-ref", "--quiet", "HEAD"}).text));
+  const auto branch = repository_around(directory).branch();
+  return branch ? "refs/heads/" + *branch : "";
 }
 
 std::vector<std::string> with_identity(const std::string& directory,

@@ -27,7 +27,7 @@ std::string commit_of(const std::string& directory, const std::string& revision)
 // the branch.
 std::string start_setting(const std::string& branch);
 
-// The branch or whatever else a checkout is on.
+// The full name of the branch that a checkout is on; empty when there is none.
 std::string current_ref(const std::string& directory);
 // "main" for "refs/heads/main".
 std::string branch_name(std::string_view ref);

@@ -4,9 +4,7 @@
 
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
-#include "base/files/file_lock.h"
 #include "base/files/read_file.h"
-#include "base/files/replace_file.h"
 #include "base/git/files_back.h"
 #include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
@@ -199,74 +197,6 @@ void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
   check_branch(noted, tree);
 }
 
-// The file in which git notes the commit that it merges. Our mark beside it says that we have begun
-// that merge.
-fs::path merge_head(const std::string& project) {
-  return repository_around(project).own / "MERGE_HEAD";
-}
-fs::path mark_of(const fs::path& merge_head) { return merge_head.parent_path() / "BRASK_MERGE"; }
-
-std::string text_of(const fs::path& file) {
-  std::error_code error;
-  return fs::is_regular_file(file, error) ? std::string(trim(read_file(file).value_or(""))) : "";
-}
-
-// What is noted as long as a merge goes on: the commit, then where the checkout was and what it was
-// to become.
-void mark_merge(const fs::path& head, const std::string& project, const std::string& source,
-                const MergePreview& merge) {
-  replace_file(
-      mark_of(head),
-      joined({source, commit_of(project, "HEAD"), merge.before, merge.after}, "\n") + "\n");
-}
-
-// Git leaves its locks behind when it is killed, and nobody could do anything there any more. Those
-// that were made when the merge began are its own.
-void remove_dead_locks(const std::string& project, const fs::path& mark) {
-  const auto begun = fs::last_write_time(mark);
-  const GitDirectories git = repository_around(project);
-  for (fs::path lock : {git.own / "index", git.own / "HEAD", git.shared / current_ref(project)}) {
-    lock += ".lock";
-    std::error_code error;
-    const auto made = fs::last_write_time(lock, error);
-    if (!error && made >= begun && made < begun + std::chrono::minutes(1)) fs::remove(lock);
-  }
-}
-
-// Takes back a merge that we have begun, and that hasn't come to its end: git has refused it, or
-// somebody has died in the middle of it. What the user has changed in other files stays.
-void settle_dead_merge(const std::string& project, bool is_dead = true) {
-  const fs::path head = merge_head(project);
-  const std::string mark = text_of(mark_of(head));
-  const auto noted = split_lines(mark);
-  if (noted.empty()) return;
-  if (is_dead) remove_dead_locks(project, mark_of(head));
-  const std::string merged = text_of(head);
-  if (merged == noted[0]) {
-    git(project, {"merge", "--abort"}, true);
-  } else {
-    // Git notes what it merges when all files are written. When it is killed just then, the note
-    // names nothing, or half of it.
-    if (noted[0].starts_with(merged)) fs::remove(head);
-    constexpr std::size_t kAll = 4;
-    if (noted.size() == kAll && !fs::exists(head)) {
-      const std::string before(noted[1]), after(noted[3]);
-      // A power cut leaves files empty whose merge has come to its end.
-      const bool is_committed = tree_of(project, "HEAD") == tree_of(project, after);
-      if (is_committed || commit_of(project, "HEAD") == before) {
-        settle_half_merge(project, {{}, is_committed ? before : std::string(noted[2]), after},
-                          is_committed);
-      }
-    }
-  }
-  fs::remove(mark_of(head));
-}
-
-// Other daemons wait as well. `git` itself locks files in there, not the directory.
-std::optional<FileLock> lock_merges(const std::string& project) {
-  return lock_directory(merge_head(project).parent_path());
-}
-
 }  // namespace
 
 WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
@@ -321,11 +251,10 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   const auto turn = lock(project);
   const std::string branch = filled(noted.branch).value_or("");
   if (tree) check_branch(noted, *tree);
-  const auto alone = lock_merges(project);
-  if (!alone) return {Kind::blocked, "Somebody else is merging into this project"};
-  settle_dead_merge(project);
+  const LockedFiles alone = lock_for_git(project, false);
 
-  const fs::path head = merge_head(project);
+  // Where git notes the commit that it merges.
+  const fs::path head = repository_around(project).own / "MERGE_HEAD";
   if (fs::exists(head) || !conflicting_files(project).empty()) {
     return {Kind::blocked,
             "The project already has a merge or unresolved conflicts; finish it before approving "
@@ -401,15 +330,13 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
     source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
   }
-  mark_merge(head, project, source, merge);
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,
       with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
                               "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
-      {.changes = true, .runs = ItsPrograms::all});
+      {.changes = true, .runs = ItsPrograms::all, .to_its_end = true, .locked = alone});
   if (output.status.success()) {
-    fs::remove(mark_of(head));
     if (current_ref(project) != reviewed->target_ref) {
       return {Kind::needs_review,
               "Git reported success but the target checkout changed; verify the merge manually"};
@@ -418,7 +345,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   }
   auto files = conflicting_files(project);
   try {
-    settle_dead_merge(project, output.status.signal != 0);  // a killed git leaves its locks
+    if (trim(readable_file(head).value_or("")) == source) git(project, {"merge", "--abort"}, true);
   } catch (const Failure& failure) {
     return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
                                         branch, failure.what())};
@@ -477,11 +404,6 @@ bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeRev
       start_of(*project, noted.branch.value_or("")).commit == review.source_commit;
   return (is_at_start || has_merged(noted, review)) &&
          (is_gone(noted) || uncommittable_files(*noted.path).empty());
-}
-
-void WorkerWorktrees::settle_merge(const std::string& project) {
-  const auto turn = lock(project);
-  if (const auto alone = lock_merges(project)) settle_dead_merge(project);
 }
 
 void WorkerWorktrees::discard(const NotedWorktree& noted) {

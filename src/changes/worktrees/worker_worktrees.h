@@ -132,8 +132,6 @@ class WorkerWorktrees {
   static bool has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed);
   // Whether a worker has changed nothing, and has left nothing in his working tree.
   static bool is_untouched(const NotedWorktree& noted, const WorktreeReview& review);
-  // Ends a merge of ours that a crash has left in a checkout. Those of the user stay.
-  void settle_merge(const std::string& project);
 
   // Removes a working tree with its branch, whatever is in it. What is gone already doesn't matter.
   // Throws Failure when any of it stays.

@@ -673,60 +673,6 @@ TEST(WorkerWorktrees, AreGivenUpWhenSomebodyCancelsOrClosesTheApplication) {
   EXPECT_THAT(give_up([&](const auto&) { it.worktrees.close(); }), HasSubstr("Brask was closed"));
 }
 
-// Git was killed while it wrote the files of a merge.
-TEST(WorkerMerges, TakeBackWhatIsHalfWritten) {
-  MergedProject it;
-  it.work.write("c", "1\n");
-  it.work.commit();
-  const auto noted = it.work_on("a", "mine\n2\n3\n");
-  std::ofstream(*noted.path + "/new") << "all of it\n";
-  fs::remove(*noted.path + "/c");
-  it.worktrees.commit_all(*noted.path, "M");
-  const std::string source = it.worktrees.review(noted).source_commit;
-  it.work.write(".git/BRASK_MERGE",
-                source + "\n" + it.work.git({"rev-parse", "HEAD"}) + "\nHEAD\n" + source + "\n");
-  it.work.write("a", "mine\n2");
-  it.work.write("new", "all");
-  fs::remove(it.work / "c");
-  it.work.write("b", "the user's\n");
-  it.worktrees.settle_merge(it.work.path());
-  EXPECT_EQ(it.status(), "M b");
-  EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
-  EXPECT_EQ(read_file(it.work / "b"), "the user's\n");
-}
-
-// The merge had come to its end, but some files weren't on the disk yet.
-TEST(WorkerMerges, BringBackWhatAPowerCutHasEmptied) {
-  MergedProject it;
-  const auto noted = it.work_on("a", "mine\n2\n3\n");
-  std::ofstream(*noted.path + "/new") << "all of it\n";
-  it.worktrees.commit_all(*noted.path, "M");
-  const std::string before = it.work.git({"rev-parse", "HEAD"});
-  const std::string source = it.worktrees.review(noted).source_commit;
-  ASSERT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
-  it.work.write(".git/BRASK_MERGE", source + "\n" + before + "\nHEAD\n" + source + "\n");
-  for (const char* name : {"a", "new"}) it.work.write(name, "");
-  it.work.write("b", "the user's\n");
-  it.worktrees.settle_merge(it.work.path());
-  EXPECT_EQ(it.status(), "M b");
-}
-
-TEST(WorkerMerges, EndThoseOfTheDeadAndNoOthers) {
-  MergedProject it;
-  const auto noted = it.work_on("a", "mine\n");
-  const std::string source = it.worktrees.review(noted).source_commit;
-  it.work.write("a", "user\n");
-  it.work.commit();
-  const auto merge = [&] { EXPECT_ANY_THROW(it.work.git({"merge", source})); };
-  merge();
-  it.worktrees.settle_merge(it.work.path());
-  EXPECT_EQ(it.status(), "UU a") << "It may be the user's own";
-  it.work.write(".git/BRASK_MERGE", source);
-  it.worktrees.settle_merge(it.work.path());
-  EXPECT_EQ(it.status(), "");
-  EXPECT_FALSE(fs::exists(it.work / ".git/BRASK_MERGE"));
-}
-
 TEST(WorkerMerges, TouchNoCheckoutOfTheUser) {
   MergedProject it;
   const auto noted = it.work_on("a", "mine\n");

@@ -337,14 +337,6 @@ ledger::Reconciled ChiefCoordinator::reconcile() {
     tell_interrupted(database, found);
     return found;
   });
-  for (const ApprovalItem& approval : lost.unfinished) {
-    attempt("chief", fill_in("Can't look after the merge of approval {}", approval.id), [&] {
-      const auto mission = store_.read(ledger::find_mission, approval.mission_id);
-      if (mission && filled(mission->workspace_path)) {
-        worktrees_.settle_merge(*filled(mission->workspace_path));
-      }
-    });
-  }
   if (!lost.unfinished.empty()) {
     log_warning("chief", fill_in("Super-Agent marked {} incomplete approval(s) for manual review",
                                  lost.unfinished.size()));

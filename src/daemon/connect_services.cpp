@@ -25,7 +25,6 @@
 #include "memory/memory_extension.h"
 #include "models/engine_settings.h"
 #include "models/providers/search_settings.h"
-#include "settings/config/global_config.h"
 #include "settings/config/installer_handoff.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/files/attachments.h"

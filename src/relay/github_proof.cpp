@@ -1,6 +1,5 @@
 #include "relay/github_proof.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 

@@ -3,7 +3,6 @@
 #include "base/log/attempt.h"
 #include "rooms/members/room_life.h"
 #include "rooms/mentions/mention_prompt.h"
-#include "settings/config/global_config.h"
 
 namespace brask {
 

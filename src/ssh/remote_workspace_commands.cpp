@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/files/saved_document.h"
 #include "base/json/path_text.h"
 #include "base/text/trim.h"
 #include "settings/workspace_keys.h"

@@ -15,9 +15,6 @@
 #include "agent/permission/surroundings.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
-#include "base/files/is_within.h"
-#include "base/git/linked_tree.h"
-#include "base/process/cage.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 

@@ -4,9 +4,7 @@
 #include <iterator>
 
 #include "agent/permission/shown_files.h"
-#include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
-#include "base/text/contains_any.h"
 #include "base/text/escaped.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"

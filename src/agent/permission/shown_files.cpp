@@ -19,8 +19,6 @@
 #include "base/git/linked_tree.h"
 #include "base/process/cage.h"
 #include "base/process/environment.h"
-#include "base/text/escaped.h"
-#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"

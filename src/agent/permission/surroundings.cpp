@@ -4,7 +4,6 @@
 #include <glob.h>
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <span>
 #include <system_error>
 

@@ -25,7 +25,6 @@
 #include "base/process/find_program.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
-#include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "settings/secret_places.h"
 #include "settings/storage_roots.h"

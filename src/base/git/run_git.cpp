@@ -8,7 +8,6 @@
 #include <filesystem>
 #include <system_error>
 
-#include "base/files/directory_tree.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"

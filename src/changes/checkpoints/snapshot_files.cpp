@@ -7,7 +7,6 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
-#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
@@ -100,49 +99,15 @@ class TreeOfThen {
   }
 
   // With "core.autocrlf" git gives files other line ends than those have that were written here,
-  // and calls them unchanged all the same. The user's index knows how large each was when it last
-  // was as staged: exactly as large, if its line ends are. One that it has forgotten is as all
-  // others are.
+  // and calls them unchanged all the same. What stands there now tells which a file has; one that
+  // is gone gets those of git.
   void keep_plain_line_ends() const {
     if (git({"config", "--default=false", "core.autocrlf"}) != "true\n") return;
-    const std::string names = git({"ls-files", "-z"});
-    const auto all = split_records(names);
-    // "100644 {id} 0\t{path}", and behind it lines such as "  size: 4\tflags: 0".
-    const auto ask = [&](const std::vector<std::string_view>& paths) {
-      std::vector<std::string> question = {"--literal-pathspecs", "ls-files", "-z"};
-      question.insert(question.end(), {"--stage", "--debug", "--"});
-      question.insert(question.end(), paths.begin(), paths.end());
-      return git_bytes(workspace_, std::move(question));
-    };
-    // To go through the whole index takes long in a large project.
-    std::string text = ask(all.size() <= kMostNames ? all : decltype(all)());
-    if (std::cmp_less(std::ranges::count(text, '\0'), all.size())) text = ask({});
-    std::vector<std::pair<std::string_view, std::string_view>> files;  // and their sizes on disk
-    std::string ids;
-    for (std::string_view rest = text; !rest.empty();) {
-      const std::string_view entry = take_until('\0', rest);
-      const std::string_view head = entry.substr(0, entry.find('\t'));
-      constexpr std::string_view kSize = "\n  size: ";
-      const std::size_t size = rest.find(kSize);
-      if (size == rest.npos || head.size() == entry.size()) break;
-      rest.remove_prefix(size + kSize.size());
-      files.emplace_back(entry.substr(head.size() + 1), take_until('\t', rest));
-      take_until('\n', rest);
-      ids.append(head, 7, head.rfind(' ') - 7) += '\n';
-    }
-    const std::string sizes = git({"cat-file", "--batch-check=%(objectsize)"}, std::move(ids));
-    const auto staged = split_lines(sizes);
-    std::map<std::string_view, bool> is_converted;
-    bool is_any = false;
-    for (std::size_t at = 0; at < files.size() && at < staged.size(); ++at) {
-      const auto& [path, size] = files[at];
-      if (size == "0" && staged[at] != "0") continue;  // git isn't sure
-      is_any |= is_converted[path] = size != staged[at];
-    }
     std::string plain;
-    for (const std::string_view path : all) {
-      const auto known = is_converted.find(path);
-      if (!(known == is_converted.end() ? is_any : known->second)) plain.append(path) += '\0';
+    const std::string names = git({"ls-files", "-z"});
+    for (const std::string_view path : split_records(names)) {
+      const std::string now = readable_file(fs::path(workspace_) / path, 64 << 20).value_or("");
+      if (now.find('\n') != now.npos && now.find("\r\n") == now.npos) plain.append(path) += '\0';
     }
     if (plain.empty()) return;
     git({"-c", "core.autocrlf=false", "checkout-index", "-f", "-z", "--stdin"}, std::move(plain));

@@ -1,6 +1,5 @@
 #include "changes/rewind/begun_in_git.h"
 
-#include <algorithm>
 #include <set>
 #include <string_view>
 #include <utility>
@@ -11,10 +10,8 @@
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"

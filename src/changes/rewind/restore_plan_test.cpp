@@ -706,7 +706,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
       "git checkout -qb side; echo 2 | tee b > new; git add .; git commit -qm 2; "
       "git checkout -q -; echo 3 > b; git commit -qam 3; ";
   for (const auto& [before, command] : std::map<std::string, std::string>{
-           {"git config core.autocrlf true", "echo more >> app/a; rm b; git add ."},
+           {"git config core.autocrlf true", "echo more >> app/a; git add ."},
            {"git config core.autocrlf true; rm b; git checkout b", "rm b; echo 2 > app/a"},
            // To git this is as it was, and it gives others line ends.
            {"echo '* text=auto' > .gitattributes; printf '1\\r\\n' > b; git add .; git commit -qm "

@@ -14,7 +14,6 @@
 #include "agent/turn/turn_lock.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
-#include "base/crypto/hash.h"
 #include "base/files/copy_file.h"
 #include "base/files/fresh_file.h"
 #include "base/files/is_within.h"

@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/between_moments.h"
 

@@ -1,6 +1,5 @@
 #include "changes/worktrees/worker_worktrees.h"
 
-#include <algorithm>
 #include <set>
 
 #include "base/async/task.h"

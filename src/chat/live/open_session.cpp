@@ -30,7 +30,6 @@
 #include "sessions/store/session_store.h"
 #include "sessions/store/turn_files.h"
 #include "settings/config/config_store.h"
-#include "settings/config/global_config.h"
 
 namespace brask {
 

@@ -1,7 +1,5 @@
 #include "chat/queues/errands.h"
 
-#include <algorithm>
-
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/text/trim.h"

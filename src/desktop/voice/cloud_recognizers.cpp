@@ -11,7 +11,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "desktop/voice/transcribe.h"
-#include "settings/config/global_config.h"
 
 namespace brask {
 

@@ -1,6 +1,5 @@
 #include "external_agents/agents/agent_requirements.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <functional>
 #include <set>

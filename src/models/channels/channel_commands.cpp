@@ -14,7 +14,6 @@
 #include "models/catalog/model_catalog.h"
 #include "models/channels/channel_sync.h"
 #include "models/commands.h"
-#include "models/engine_settings.h"
 
 namespace brask {
 

@@ -1,6 +1,5 @@
 #include "rooms/mentions/mention_prompt.h"
 
-#include <algorithm>
 #include <map>
 
 #include "base/crypto/random.h"

@@ -1,6 +1,5 @@
 #include "search/bench/benchmarks.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/text/fill_in.h"

@@ -14,7 +14,6 @@
 #include "chat/live/apply_settings.h"
 #include "models/engine_settings.h"
 #include "sessions/store/engine_turns.h"
-#include "settings/config/global_config.h"
 #include "sparks/agents/run_inputs.h"
 
 namespace brask {

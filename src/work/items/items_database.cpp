@@ -1,6 +1,5 @@
 #include "work/items/items_database.h"
 
-#include <algorithm>
 #include <chrono>
 #include <map>
 

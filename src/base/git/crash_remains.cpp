@@ -7,17 +7,19 @@
 #include <vector>
 
 #include "base/async/wait.h"
+#include "base/crypto/random.h"
 #include "base/files/change_time.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/own_place.h"
+#include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
-#include "base/git/own_trees.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -73,6 +75,18 @@ bool has_files(const fs::path& tree) {
           readable_file(tree / "HEAD").value_or("").find_first_not_of("0\n") != std::string::npos);
 }
 
+fs::path& records() {
+  static auto& directory = *new fs::path;
+  return directory;
+}
+
+std::optional<fs::path> record_of(const fs::path& top) {
+  for (const fs::path& record : entries_in(records())) {
+    if (readable_file(record) == top.native()) return record;
+  }
+  return std::nullopt;
+}
+
 // The files of a new tree of ours that git has written so far.
 void remove_new_files(const fs::path& shared, const fs::path& tree, const fs::path& top) {
   const Output listed =
@@ -104,7 +118,7 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
                                            : std::string("../..\n"));
     return;
   }
-  const auto record = record_of_unfinished(mark.parent_path());
+  const auto record = record_of(mark.parent_path());
   if (record && readable_file(mark) == "gitdir: " + tree.native() + "\n") {
     remove_new_files(shared, tree, mark.parent_path());
     fs::remove(mark);
@@ -119,18 +133,17 @@ void remove_locks(const fs::path& shared, Duration age) {
   std::vector<fs::path> locks = {shared / "index.lock", shared / "packed-refs.lock",
                                  shared / "refs/stash.lock"};
   for (const char* ours : {"refs/heads/brask", "refs/heads/brask-work"}) {
-    visit_files(own_place(shared, ours), [&](const fs::path& file) {
+    visit_files(shared / ours, [&](const fs::path& file) {
       if (file.extension() == ".lock") locks.push_back(file);
     });
   }
-  for (const fs::path& apart : entries_in(own_place(shared, kApart))) {
+  for (const fs::path& apart : entries_in(shared / kApart)) {
     locks.push_back(apart / "refs/stash.lock");
     for (const char* name : {"index.lock", "HEAD.lock"}) {
-      locks.push_back(own_place(shared, "worktrees" / apart.filename()) / name);
+      locks.push_back(shared / "worktrees" / apart.filename() / name);
     }
   }
   for (const fs::path& lock : locks) {
-    own_place(shared, lock.lexically_relative(shared));
     if (!is_abandoned(shared, lock, age)) continue;
     log_warning("git", "Nobody holds " + lock.string() + " any more");
     fs::remove(lock);
@@ -138,6 +151,24 @@ void remove_locks(const fs::path& shared, Duration age) {
 }
 
 }  // namespace
+
+TreeInTheMaking::TreeInTheMaking(const fs::path& top) {
+  if (records().empty()) return;
+  record_ = records() / new_hex_id();
+  replace_file(record_, fs::weakly_canonical(top).native(), {kOwnerOnly});
+}
+
+TreeInTheMaking::~TreeInTheMaking() {
+  std::error_code ignored;
+  if (!record_.empty()) fs::remove(record_, ignored);
+}
+
+void TreeInTheMaking::keep_records_in(const fs::path& directory) {
+  attempt("git", "Nobody notes which working trees are unfinished", [&] {
+    make_private_directory(directory);
+    records() = directory;
+  });
+}
 
 void remove_empty_files(const fs::path& directory) {
   visit_files(directory, [](const fs::path& file) {
@@ -156,8 +187,8 @@ void remove_crash_remains(const fs::path& inside, Duration age) try {
   const auto git = error ? std::nullopt : git_directories(place);
   if (!git) return;
   const fs::path shared = fs::canonical(git->shared);
-  remove_empty_files(own_place(shared, "refs/brask"));
-  for (const fs::path& tree : entries_in(own_place(shared, "worktrees"))) {
+  remove_empty_files(shared / "refs/brask");
+  for (const fs::path& tree : entries_in(shared / "worktrees")) {
     if (fs::is_directory(fs::symlink_status(tree))) mend_tree(shared, tree, age);
   }
   remove_locks(shared, age);

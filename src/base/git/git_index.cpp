@@ -5,6 +5,8 @@
 
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
+#include "base/git/git_setting.h"
+#include "base/git/linked_tree.h"
 
 namespace brask {
 
@@ -64,12 +66,10 @@ void visit_index(const std::filesystem::path& own,
     const std::string name = it.filename();
     return name != "index" && !name.starts_with("sharedindex.");
   });
+  const auto format = git_setting(settings_directory(own) / "config", "extensions", "objectformat");
   for (const std::filesystem::path& file : files) {
     const std::string text = readable_file(file, kLargest).value_or("");
-    // In one of the two ways the names make no sense, and name no files.
-    for (const std::size_t id : {20, 32}) {
-      if (!visit_files(text, id, visit)) return;
-    }
+    if (!visit_files(text, format == "sha256" ? 32 : 20, visit)) return;
   }
 }
 

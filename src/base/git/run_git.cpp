@@ -143,7 +143,7 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   }
 
   Environment environment = environment_of(options);
-  if (!options.may_fetch) environment["GIT_NO_LAZY_FETCH"] = "1";
+  if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
   // To find renamed files git looks into old ones, which it may lack.
   if (!options.may_fetch && place.is_partial()) {
     add_settings(environment, {{"status.renames", "false"}});

@@ -1,6 +1,5 @@
 #include "base/git/trusted.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -18,8 +17,8 @@
 #include "base/files/read_once.h"
 #include "base/files/replace_file.h"
 #include "base/git/git_index.h"
+#include "base/git/git_setting.h"
 #include "base/log/attempt.h"
-#include "base/process/run.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -35,13 +34,14 @@ fs::path& notes() {
   return directory;
 }
 
-// Another repository at the same place has another one.
-std::string name_of(const fs::path& place, const fs::path& repository) {
-  struct statx status = {};
-  ::statx(AT_FDCWD, repository.c_str(), 0, STATX_INO | STATX_BTIME, &status);
-  return sha256_hex(place.native() + '\n' + std::to_string(status.stx_ino) + '\n' +
-                    std::to_string(status.stx_btime.tv_sec) + '\n' +
-                    std::to_string(status.stx_btime.tv_nsec));
+// Whoever unpacks another repository at the same place replaces one of these.
+std::string name_of(const GitDirectories& git) {
+  std::string all = git.top.native() + '\n' + git.own.native();
+  for (const fs::path& place : {git.shared / "config", git.shared / "hooks"}) {
+    const auto stamp = json_file_stamp(place).value_or(JsonFileStamp());
+    all += '\n' + std::to_string(stamp.inode) + ' ' + std::to_string(stamp.changed);
+  }
+  return sha256_hex(all);
 }
 
 bool has_worked(const GitDirectories& git) {
@@ -115,27 +115,22 @@ bool is_as_cloned(const fs::path& repository) {
 }
 
 bool is_named_by_the_user(const fs::path& place) {
-  try {
-    const Output named = run({.program = "git",
-                              .arguments = {"config", "--global", "--get-all", "safe.directory"},
-                              .directory = "/"});
-    return std::ranges::count(split_lines(named.text), std::string_view(place.native())) > 0;
-  } catch (const std::system_error&) {
-    return false;  // there is no git
-  }
+  return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
+    return std::ranges::count(git_settings(file, "safe", "directory"), place.native()) > 0;
+  });
 }
 
 // Notes for good what somebody finds out once.
-bool is_noted(const fs::path& place, const fs::path& repository, const auto& find_out) {
+bool is_noted(const GitDirectories& git, const auto& find_out) {
   static auto& known = *new Guarded<std::set<std::string>>;
-  const std::string name = name_of(place, repository);
+  const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   std::error_code error;
   const bool was_noted = !notes().empty() && fs::exists(notes() / name, error);
   if (!was_noted && !find_out()) return false;
   known.lock()->insert(name);
   if (!was_noted && !notes().empty()) {
-    attempt("git", "Somebody may be asked again whether he trusts " + place.native(),
+    attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(),
             [&] { create_file(notes() / name, "", kOwnerOnly); });
   }
   return true;
@@ -143,9 +138,9 @@ bool is_noted(const fs::path& place, const fs::path& repository, const auto& fin
 
 // What git links it has no index for a moment, and none with files where a commit has none.
 bool is_linked_to_trusted(const GitDirectories& git) {
-  std::error_code error;
-  const fs::path trees = fs::canonical(git.shared, error) / "worktrees";
-  if (error || git.own.parent_path() != trees || linked_top(git.own) != git.top) return false;
+  if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
+    return false;
+  }
   const auto first = first_tree(git.shared);
   const auto found = first ? named_directories(*first) : std::nullopt;
   return found && found->is_first() && is_trusted(*found);
@@ -155,13 +150,15 @@ bool is_linked_to_trusted(const GitDirectories& git) {
 
 bool is_trusted(const GitDirectories& named) {
   std::error_code error;
-  const GitDirectories git{named.top, fs::weakly_canonical(named.own, error), named.shared};
+  const GitDirectories git{fs::canonical(named.top, error), fs::canonical(named.own, error),
+                           fs::canonical(named.shared, error)};
+  if (error) return false;
   const auto find_out = [&] {
     return has_worked(git) ||
            ((git.own == git.top / ".git" || git.own == git.top) && is_as_cloned(git.own)) ||
            is_linked_to_trusted(git) || is_named_by_the_user(git.top);
   };
-  return is_noted(git.top, git.own, find_out);
+  return is_noted(git, find_out);
 }
 
 void keep_trust_in(const fs::path& directory) {

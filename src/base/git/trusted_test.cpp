@@ -135,7 +135,9 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   EXPECT_TRUE(is_open("third"));
   sh("cd ../third; chmod -R g+w a b .gitattributes; touch .git/index");
   EXPECT_TRUE(is_open("third"));
-  // Another one in its place.
+  // Another one is unpacked over it.
+  sh("cp -a . ../fourth; git -C ../fourth status; cp -a .git ../fourth");
+  EXPECT_FALSE(is_open("fourth"));
   sh("rm -r ../third; cp -a . ../third");
   EXPECT_FALSE(is_open("third"));
 }

@@ -177,7 +177,7 @@ TEST(CaptureWorkspace, FetchesNothing) {
   work.git({"config", "remote.origin.uploadPack",
             "touch '" + (elsewhere / "ran").string() + "'; false"});
   work.write("src/a", "changed");
-  EXPECT_THROW(files_of(capture_workspace(work.path(), data.path(), "s", "1")), Failure);
+  capture_workspace(work.path(), data.path(), "s", "1");
   EXPECT_FALSE(fs::exists(elsewhere / "ran"));
 }
 

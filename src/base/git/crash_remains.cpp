@@ -133,17 +133,18 @@ void remove_locks(const fs::path& shared, Duration age) {
   std::vector<fs::path> locks = {shared / "index.lock", shared / "packed-refs.lock",
                                  shared / "refs/stash.lock"};
   for (const char* ours : {"refs/heads/brask", "refs/heads/brask-work"}) {
-    visit_files(shared / ours, [&](const fs::path& file) {
+    visit_files(own_place(shared, ours), [&](const fs::path& file) {
       if (file.extension() == ".lock") locks.push_back(file);
     });
   }
-  for (const fs::path& apart : entries_in(shared / kApart)) {
+  for (const fs::path& apart : entries_in(own_place(shared, kApart))) {
     locks.push_back(apart / "refs/stash.lock");
     for (const char* name : {"index.lock", "HEAD.lock"}) {
-      locks.push_back(shared / "worktrees" / apart.filename() / name);
+      locks.push_back(own_place(shared, "worktrees" / apart.filename()) / name);
     }
   }
   for (const fs::path& lock : locks) {
+    own_place(shared, lock.lexically_relative(shared));
     if (!is_abandoned(shared, lock, age)) continue;
     log_warning("git", "Nobody holds " + lock.string() + " any more");
     fs::remove(lock);
@@ -187,8 +188,8 @@ void remove_crash_remains(const fs::path& inside, Duration age) try {
   const auto git = error ? std::nullopt : git_directories(place);
   if (!git) return;
   const fs::path shared = fs::canonical(git->shared);
-  remove_empty_files(shared / "refs/brask");
-  for (const fs::path& tree : entries_in(shared / "worktrees")) {
+  remove_empty_files(own_place(shared, "refs/brask"));
+  for (const fs::path& tree : entries_in(own_place(shared, "worktrees"))) {
     if (fs::is_directory(fs::symlink_status(tree))) mend_tree(shared, tree, age);
   }
   remove_locks(shared, age);

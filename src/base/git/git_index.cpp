@@ -1,5 +1,7 @@
 #include "base/git/git_index.h"
 
+#include <limits.h>
+
 #include <algorithm>
 #include <string_view>
 
@@ -20,18 +22,18 @@ std::uint32_t number(std::string_view bytes, std::size_t size = 4) {
   return all;
 }
 
-// Whether to go on, where an id has so many bytes. Ends where that can't be.
+// An id has so many bytes there.
 bool visit_files(std::string_view index, std::size_t id,
                  const std::function<bool(const IndexedFile&)>& visit) {
   constexpr std::size_t kHead = 12, kMode = 24, kBeforeId = 40, kFlags = 2;
   constexpr std::uint32_t kHasMore = 0x4000;
-  if (!index.starts_with("DIRC") || index.size() < kHead) return true;
+  if (!index.starts_with("DIRC") || index.size() < kHead) return false;
   const bool is_packed = number(index.substr(4)) == 4;
   IndexedFile file;
   std::string_view rest = index.substr(kHead);
   for (std::uint32_t count = number(index.substr(8)); count > 0; --count) {
     std::size_t begin = kBeforeId + id + kFlags;
-    if (rest.size() < begin) return true;
+    if (rest.size() < begin) return false;
     file.changed_seconds = number(rest);
     file.changed_nanoseconds = number(rest.substr(4));
     file.mode = number(rest.substr(kMode));
@@ -41,7 +43,7 @@ bool visit_files(std::string_view index, std::size_t id,
     if (is_packed) {
       dropped = 0;
       for (bool is_first = true, goes_on = true; goes_on; is_first = false, ++begin) {
-        if (begin >= rest.size()) return true;
+        if (begin >= rest.size()) return false;
         const auto byte = static_cast<unsigned char>(rest[begin]);
         dropped = (is_first ? 0 : dropped + 1) << 7 | (byte & 0x7F);
         goes_on = (byte & 0x80) != 0;
@@ -49,9 +51,9 @@ bool visit_files(std::string_view index, std::size_t id,
     }
     const std::size_t end = rest.find('\0', begin);
     const std::size_t next = is_packed ? end + 1 : (end + 8) / 8 * 8;
-    if (end == rest.npos || rest.size() < next || dropped > file.name.size()) return true;
+    if (end == rest.npos || rest.size() < next || dropped > file.name.size()) return false;
     file.name.replace(file.name.size() - dropped, dropped, rest.substr(begin, end - begin));
-    if (!visit(file)) return false;
+    if (file.name.size() > PATH_MAX || !visit(file)) return false;  // no file has a longer one
     rest.remove_prefix(next);
   }
   return true;
@@ -59,7 +61,7 @@ bool visit_files(std::string_view index, std::size_t id,
 
 }  // namespace
 
-void visit_index(const std::filesystem::path& own,
+bool visit_index(const std::filesystem::path& own,
                  const std::function<bool(const IndexedFile&)>& visit) {
   std::vector<std::filesystem::path> files = entries_in(own);
   std::erase_if(files, [](const std::filesystem::path& it) {
@@ -68,9 +70,10 @@ void visit_index(const std::filesystem::path& own,
   });
   const auto format = git_setting(settings_directory(own) / "config", "extensions", "objectformat");
   for (const std::filesystem::path& file : files) {
-    const std::string text = readable_file(file, kLargest).value_or("");
-    if (!visit_files(text, format == "sha256" ? 32 : 20, visit)) return;
+    const auto text = readable_file(file, kLargest);
+    if (!text || !visit_files(*text, format == "sha256" ? 32 : 20, visit)) return false;
   }
+  return true;
 }
 
 }  // namespace brask

@@ -16,9 +16,10 @@ struct IndexedFile {
   bool is_submodule() const { return (mode & 0xF000) == 0xE000; }
 };
 
-// Of the index in that directory of a repository, and of those from which git takes a part of it.
-// What can't be read as an index has none. `visit` says whether to go on.
-void visit_index(const std::filesystem::path& own,
+// Of the index in that directory of a repository, if there is one, and of those from which git
+// takes a part of it. `visit` says whether to go on. Gives whether it has seen all: what can't be
+// read as an index may have any files for git.
+bool visit_index(const std::filesystem::path& own,
                  const std::function<bool(const IndexedFile&)>& visit);
 
 }  // namespace brask

@@ -16,7 +16,6 @@
 #include "base/git/trusted.h"
 #include "base/process/run_until_exit.h"
 #include "base/process/tools.h"
-#include "base/text/contains_any.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -73,34 +72,47 @@ std::vector<std::string> submodules_in(const fs::path& own) {
   });
 }
 
-// Where git works, without links, and the repository that it will open.
+// The top of a repository that git may not open, or of one of its submodules: git starts another
+// git in each to see what has changed there.
+std::optional<fs::path> strange_part(const GitDirectories& git) {
+  if (!is_trusted(git)) return git.top;
+  for (const std::string& name : submodules_in(git.own)) {
+    const auto inner = named_directories(git.top / name);
+    const bool is_there = inner && inner->top == git.top / name;
+    if (auto strange = is_there ? strange_part(*inner) : std::nullopt) return strange;
+  }
+  return std::nullopt;
+}
+
+// Where git works, without links, and what it may take for the repository there.
 struct Place {
-  fs::path directory;
-  std::optional<GitDirectories> repository;
-  bool is_inside = false;  // of the repository's own files
+  fs::path directory, top;
+  std::vector<GitDirectories> repositories;
 
   explicit Place(const std::string& named) {
     std::error_code error;
     directory = fs::canonical(named, error);
     if (directory.empty()) return;
-    repository = named_directories(directory);
-    is_inside = repository && is_within(directory, fs::weakly_canonical(repository->shared, error));
-    const bool is_bare = !is_inside && fs::exists(directory / "HEAD", error) &&
-                         fs::exists(directory / "objects", error);
-    if (is_bare) repository = {directory, directory, directory};
+    const auto found = named_directories(directory);
+    if (found) repositories.push_back(*found);
+    if (found && is_within(directory, fs::weakly_canonical(found->shared, error))) return;
+    // One without a working tree is the folder itself, or one above.
+    for (fs::path at = directory; repositories.empty() || at.has_relative_path();
+         at = at.parent_path()) {
+      const bool is_bare =
+          fs::exists(fs::symlink_status(at / "HEAD", error)) &&
+          (fs::exists(at / "objects", error) || fs::exists(at / "commondir", error));
+      if (is_bare) repositories.push_back({at, at, at});
+      if (is_bare || (found && at == found->top) || !at.has_relative_path()) break;
+    }
   }
 
-  bool is_partial() const {
-    return repository &&
-           contains_any(readable_file(repository->shared / "config").value_or(""), {"promisor"});
-  }
-  bool is_open() const { return !repository || is_trusted(*repository); }
-  // Git would start another one in each to see what has changed there.
-  bool has_strange_submodules() const {
-    return repository && std::ranges::any_of(submodules_in(repository->own), [&](const auto& it) {
-             const auto inner = named_directories(repository->top / it);
-             return inner && inner->top != repository->top && !is_trusted(*inner);
-           });
+  fs::path shared() const { return repositories.empty() ? "" : repositories.front().shared; }
+  std::optional<fs::path> strange() const {
+    for (const GitDirectories& it : repositories) {
+      if (auto found = strange_part(it)) return found;
+    }
+    return std::nullopt;
   }
 };
 
@@ -132,9 +144,6 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
     all.insert(all.end(), {"-c", "core.fsync=all", "-c", "core.fsyncMethod=" + method});
   }
   const Place place(directory);
-  if (options.runs != ItsPrograms::all && place.has_strange_submodules()) {
-    all.insert(all.end(), {"-c", "diff.ignoreSubmodules=dirty"});
-  }
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
   for (const auto& path : options.paths) {
@@ -145,7 +154,8 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   Environment environment = environment_of(options);
   if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
   // To find renamed files git looks into old ones, which it may lack.
-  if (!options.may_fetch && place.is_partial()) {
+  const std::string settings = readable_file(place.shared() / "config").value_or("");
+  if (!options.may_fetch && settings.find("promisor") != settings.npos) {
     add_settings(environment, {{"status.renames", "false"}});
   }
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
@@ -153,13 +163,17 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   command.inherit_environment = false;
   command.arguments = std::move(all);
   command.directory = std::move(directory);
-  if (!place.is_open()) {
+  // And no further up.
+  if (!place.repositories.empty()) {
+    command.environment["GIT_CEILING_DIRECTORIES"] = place.repositories.back().top.parent_path();
+  }
+  if (const auto strange = place.strange()) {
     command.program = "sh";
     command.arguments = {
         "-c",
         "echo \"fatal: detected dubious ownership in repository at '$0', which was "
         "made elsewhere\" >&2; exit 128",
-        place.repository->top};
+        *strange};
   }
   command.input = options.input;
   return command;
@@ -181,7 +195,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
                                                      : run_until_exit(std::move(command), limits);
   if (brings_files(options)) {
     // Git itself waits for no file of a working tree, and for no name that it gives.
-    wait_for_disks({place.directory, place.repository ? place.repository->shared : fs::path()});
+    wait_for_disks({place.directory, place.shared()});
   }
   // Who reads git's complaints doesn't know how we name files to it.
   if (!options.paths.empty()) {

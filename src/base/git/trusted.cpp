@@ -1,5 +1,6 @@
 #include "base/git/trusted.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
+#include "base/files/change_time.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
@@ -34,14 +36,57 @@ fs::path& notes() {
   return directory;
 }
 
-// Whoever unpacks another repository at the same place replaces one of these.
-std::string name_of(const GitDirectories& git) {
-  std::string all = git.top.native() + '\n' + git.own.native();
-  for (const fs::path& place : {git.shared / "config", git.shared / "hooks"}) {
-    const auto stamp = json_file_stamp(place).value_or(JsonFileStamp());
-    all += '\n' + std::to_string(stamp.inode) + ' ' + std::to_string(stamp.changed);
+// What may name programs, or something that lies elsewhere.
+std::string odd_settings(const fs::path& file) {
+  constexpr std::string_view kHarmless =
+      " autocrlf autosetuprebase autosetupremote autostash bare braskstart default email eol fetch "
+      "ff "
+      "filemode "
+      "gh-resolved github-pr-owner-number gpgsign ignorecase logallrefupdates merge name "
+      "objectformat precomposeunicode prune pushdefault rebase remote repositoryformatversion "
+      "safecrlf signingkey symlinks tagopt url vscode-merge-base ";
+  const std::string text = readable_file(file, 1 << 20).value_or("");
+  std::string odd;
+  std::string_view section;
+  for (std::string_view line : split_lines(text)) {
+    const std::string_view whole = line = trim(line);
+    if (line.starts_with('[') && line.find(']') + 1 == line.size()) {
+      section = line;
+    } else if (!line.empty()) {
+      const std::string name = " " + to_lower(trim(take_until('=', line))) + " ";
+      if (kHarmless.find(name) == kHarmless.npos) odd.append(section).append(whole) += '\n';
+    }
   }
-  return sha256_hex(all);
+  return odd;
+}
+
+std::string hooks_in(const fs::path& repository) {
+  std::string all;
+  for (const fs::path& hook : entries_in(repository / "hooks")) {
+    if (hook.extension() == ".sample") continue;
+    all += hook.native() + ' ' + std::to_string(change_time(hook)) + '\n';
+  }
+  return all;
+}
+
+// Another one at the same place has another name, and so has one that somebody has unpacked over
+// it, if it can do more harm.
+std::string name_of(const GitDirectories& git) {
+  struct statx status = {};
+  ::statx(AT_FDCWD, git.own.c_str(), 0, STATX_INO | STATX_BTIME, &status);
+  return sha256_hex(git.top.native() + '\n' + git.own.native() + '\n' +
+                    std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) +
+                    '\n' + hooks_in(git.shared) + odd_settings(git.shared / "config") +
+                    odd_settings(git.own / "config.worktree"));
+}
+
+// Settings that came with an archive, over those of a repository that was there, are as old as in
+// the archive, and younger than what git has written there.
+bool are_unpacked(const fs::path& settings, const fs::path& index) {
+  const auto brought = json_file_stamp(settings), known = json_file_stamp(index);
+  constexpr std::int64_t kMoment = 2'000'000'000;
+  return brought && known && brought->changed > known->changed &&
+         brought->changed - brought->modified > kMoment;
 }
 
 bool has_worked(const GitDirectories& git) {
@@ -65,20 +110,6 @@ bool has_worked(const GitDirectories& git) {
   });
 }
 
-// Whether they name no programs, and nothing that lies elsewhere.
-bool are_harmless(const fs::path& settings) {
-  constexpr std::string_view kHarmless =
-      " autocrlf bare default email eol fetch ff filemode gh-resolved github-pr-owner-number "
-      "ignorecase logallrefupdates merge name objectformat precomposeunicode prune rebase remote "
-      "repositoryformatversion symlinks tagopt url vscode-merge-base ";
-  const std::string text = to_lower(readable_file(settings, 1 << 20).value_or("="));
-  return std::ranges::all_of(split_lines(text), [&](std::string_view line) {
-    const bool is_set = line.find('=') != line.npos;
-    const std::string name = " " + std::string(trim(take_until('=', line))) + " ";
-    return !is_set || kHarmless.find(name) != kHarmless.npos;
-  });
-}
-
 bool leads_out(std::string_view name) {
   while (!name.empty()) {
     const std::string_view part = take_until('/', name);
@@ -92,43 +123,43 @@ bool is_as_cloned(const fs::path& repository) {
   std::error_code error;
   for (const char* leading_elsewhere :
        {"brask-apart", "commondir", "config.worktree", "modules", "objects/info/alternates",
-        "objects/info/http-alternates", "rebase-apply", "rebase-merge", "worktrees"}) {
+        "objects/info/http-alternates", "rebase-apply", "rebase-merge", "sequencer"}) {
     if (fs::exists(fs::symlink_status(repository / leading_elsewhere, error))) return false;
   }
-  for (const fs::path& hook : entries_in(repository / "hooks")) {
-    if (hook.extension() != ".sample") return false;
+  for (const fs::path& tree : entries_in(repository / "worktrees")) {
+    const auto top = linked_top(tree);
+    const auto named =
+        top && fs::exists(*top / ".git", error) ? named_directories(*top) : std::nullopt;
+    if (!top || (named && named->own != tree)) return false;
   }
   for (fs::recursive_directory_iterator at(repository, error), end; !error && at != end;
        at.increment(error)) {
     const bool is_folder = at->is_directory(error);
     if (at->is_symlink(error) || !(is_folder || at->is_regular_file(error))) return false;
-    const bool has_objects = at.depth() == 1 && at->path().filename().native().size() == 2;
-    if (is_folder && has_objects) at.disable_recursion_pending();
   }
-  bool stays_inside = !error && are_harmless(repository / "config");
   // Git believes the names in an index that it reads, though it makes none such as "../.bashrc".
-  visit_index(repository, [&](const IndexedFile& it) {
-    stays_inside = stays_inside && !leads_out(it.name);
-    return stays_inside;
-  });
-  return stays_inside;
+  return !error && hooks_in(repository).empty() && odd_settings(repository / "config").empty() &&
+         visit_index(repository, [](const IndexedFile& it) { return !leads_out(it.name); });
 }
 
 bool is_named_by_the_user(const fs::path& place) {
   return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
-    return std::ranges::count(git_settings(file, "safe", "directory"), place.native()) > 0;
+    return std::ranges::any_of(git_settings(file, "safe", "directory"),
+                               [&](const auto& named) { return named == "*" || named == place; });
   });
 }
 
+// Of trusted repositories, and what their working trees share: git also works in that folder alone.
+auto& known = *new Guarded<std::set<std::string>>;
+
 // Notes for good what somebody finds out once.
 bool is_noted(const GitDirectories& git, const auto& find_out) {
-  static auto& known = *new Guarded<std::set<std::string>>;
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   std::error_code error;
   const bool was_noted = !notes().empty() && fs::exists(notes() / name, error);
   if (!was_noted && !find_out()) return false;
-  known.lock()->insert(name);
+  known.lock()->insert({name, git.shared});
   if (!was_noted && !notes().empty()) {
     attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(),
             [&] { create_file(notes() / name, "", kOwnerOnly); });
@@ -136,8 +167,13 @@ bool is_noted(const GitDirectories& git, const auto& find_out) {
   return true;
 }
 
-// What git links it has no index for a moment, and none with files where a commit has none.
-bool is_linked_to_trusted(const GitDirectories& git) {
+// Git has submodules inside of the repository around them, and links working trees to it.
+bool is_part_of_trusted(const GitDirectories& git) {
+  const auto around = named_directories(git.top.parent_path());
+  std::error_code error;
+  if (around && is_within(git.own, fs::canonical(around->shared, error) / "modules")) {
+    return first_tree(git.own) == git.top && is_trusted(*around);
+  }
   if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
     return false;
   }
@@ -148,17 +184,20 @@ bool is_linked_to_trusted(const GitDirectories& git) {
 
 }  // namespace
 
-bool is_trusted(const GitDirectories& named) {
-  std::error_code error;
-  const GitDirectories git{fs::canonical(named.top, error), fs::canonical(named.own, error),
-                           fs::canonical(named.shared, error)};
-  if (error) return false;
-  const auto find_out = [&] {
-    return has_worked(git) ||
-           ((git.own == git.top / ".git" || git.own == git.top) && is_as_cloned(git.own)) ||
-           is_linked_to_trusted(git) || is_named_by_the_user(git.top);
-  };
-  return is_noted(git, find_out);
+bool is_trusted(const GitDirectories& named) try {
+  const GitDirectories git{fs::canonical(named.top), fs::canonical(named.own),
+                           fs::canonical(named.shared)};
+  if (git.own == git.top && known.lock()->contains(git.own)) return true;
+  return is_noted(git, [&] {
+    static auto& looked_at = *new ReadOnce<bool>(1000);
+    const bool is_usual = git.own == git.top / ".git" || git.own == git.top;
+    return (has_worked(git) && !are_unpacked(git.shared / "config", git.own / "index")) ||
+           (is_usual && looked_at.get(git.own, json_file_stamp(git.own),
+                                      [&] { return is_as_cloned(git.own); })) ||
+           is_part_of_trusted(git) || is_named_by_the_user(git.top);
+  });
+} catch (const std::exception&) {
+  return false;  // it can't be read, and so git can do nothing there either
 }
 
 void keep_trust_in(const fs::path& directory) {

@@ -148,8 +148,8 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
      "x");
   const auto status = [&] {
     fs::remove(trace);
-    const std::string told = git_text(outside / "outer", {"status", "--porcelain"});
-    return told + (fs::exists(trace) ? "ran" : "");
+    const Output told = run_git(outside / "outer", {"status", "--porcelain"});
+    return told.text + (fs::exists(trace) ? "ran" : "");
   };
   work.write(outside / "outer/inner/a", "9\n");
   EXPECT_EQ(status(), "");

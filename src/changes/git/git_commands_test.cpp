@@ -587,6 +587,7 @@ TEST_F(GitCommandsTest, LetSshAskOnlyWhereSomebodyAnswers) {
 }
 
 TEST_F(GitCommandsTest, PushNothingOverWhatTheUserHasNotSeen) {
+  repository_.write("a", "");
   repository_.commit();
   const std::string remote = new_remote();
   repository_.git({"fetch", "-q", "origin"});

@@ -17,8 +17,8 @@
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/files_back.h"
-#include "base/git/own_trees.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
@@ -79,8 +79,8 @@ int run_daemon(bool memory_upkeep) {
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
   record_half_written(roots);
-  keep_own_trees(roots.user_data_dir / "working_trees");
-  fence_git(only_let_work);
+  keep_trust_in(roots.user_data_dir / "trusted_repositories");
+  TreeInTheMaking::keep_records_in(roots.user_data_dir / "unfinished_trees");
 
   const EventBus events(4096);
   Lifecycle lifecycle;

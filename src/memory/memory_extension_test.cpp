@@ -4,9 +4,9 @@
 
 #include <fstream>
 
-#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
+#include "base/process/run.h"
 #include "memory/memory_engine.h"
 #include "models/engine_settings.h"
 
@@ -188,11 +188,13 @@ TEST_F(MemoryExtensionTest, WhatAProjectBringsDoesNotSpeakForTheUser) {
 
 TEST_F(MemoryExtensionTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {
   memory.remember({.text = "The shop opens at nine"});
-  const auto tree = directory / "tree", git = workspace / ".git/worktrees/tree";
-  std::filesystem::create_directories(tree);
-  std::filesystem::create_directories(git);
-  replace_file(tree / ".git", "gitdir: " + git.string() + "\n");
-  replace_file(git / "commondir", "../..\n");
+  const auto tree = directory / "tree";
+  run({.program = "sh",
+       .arguments = {"-c",
+                     "git init -q; git -c user.name=A -c user.email=a@b commit -q --allow-empty "
+                     "-m x; git worktree add -q \"$0\"",
+                     tree},
+       .directory = workspace});
   config.workdir = tree;
   mount();
   EXPECT_THAT(told(2, "When does the shop open, at nine?"), HasSubstr("The shop opens at nine"));

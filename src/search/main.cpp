@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "agent/workspace/only_looking.h"
-#include "base/git/own_trees.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "search/bench/bench_command.h"
 #include "search/commands/build_command.h"
 #include "search/commands/daemon_commands.h"
@@ -20,8 +20,7 @@
 int main(int count, char** arguments) {
   // Whoever reads no more of the output makes writes fail, and doesn't kill the program.
   ::signal(SIGPIPE, SIG_IGN);
-  brask::keep_own_trees(brask::StorageRoots::from_env().user_data_dir / "working_trees", false);
-  brask::fence_git(brask::only_let_work);
+  brask::keep_trust_in(brask::StorageRoots::from_env().user_data_dir / "trusted_repositories");
   using namespace brask::search;
   const Command root{.name = "quarrix",
                      .about = "Repository search server and daemon tooling",

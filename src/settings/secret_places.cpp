@@ -129,7 +129,7 @@ bool are_git_settings_with_login(std::string_view file) {
 std::vector<std::filesystem::path> git_settings_with_logins(
     const std::filesystem::path& directory) {
   std::vector<std::filesystem::path> all;
-  const auto repository = git_directories(directory.lexically_normal());
+  const auto repository = named_directories(directory.lexically_normal());
   if (!repository) return all;
   // Submodules lie in there by their names, which can have slashes, and have others. Where somebody
   // has put more than anybody wants to wait for, all of them are kept.

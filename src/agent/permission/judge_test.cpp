@@ -357,6 +357,7 @@ TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
   EXPECT_EQ(shown(), "??y??y??y");
   // The same holds for submodules and other repositories.
   const TestRepository other;
+  other.write("file", "");
   other.commit();
   project.add_submodule(other, "deep/part");
   const std::string there = other.path();

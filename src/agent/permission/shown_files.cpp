@@ -120,7 +120,7 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   // The address of a remote may have a login in it.
   const bool tells_settings = git.subcommand() == "remote" || git.subcommand() == "config";
   if (tells_settings && git.is_there && around.are_here()) {
-    const auto repository = git_directories(git.directory.lexically_normal());
+    const auto repository = named_directories(git.directory.lexically_normal());
     const path settings = repository ? settings_directory(repository->own) / "config" : path();
     if (repository && kept.hold(settings)) return settings;
   }

@@ -2,7 +2,6 @@
 
 #include <re2/re2.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <clocale>
 #include <cstdlib>
@@ -17,7 +16,6 @@
 #include "agent/workspace/written_path.h"
 #include "base/failure.h"
 #include "base/files/is_within.h"
-#include "base/files/read_once.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -25,7 +23,6 @@
 #include "base/process/find_program.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
-#include "base/time/wall_clock.h"
 #include "settings/secret_places.h"
 #include "settings/storage_roots.h"
 
@@ -38,40 +35,24 @@ using std::filesystem::path;
 // What may be read, though it lies in a directory that the user hides at home. Keys stay keys.
 class OpenPlaces {
  public:
-  // What we keep of all chats and projects is `ours`, and for agents as well.
-  explicit OpenPlaces(const path& workspace, bool shows_ours = true)
+  explicit OpenPlaces(const path& workspace)
       : keys_({}, SecretPlaces::Keys::users_too),
         all_({}, SecretPlaces::Keys::users_too, workspace) {
-    add_project(workspace);
-    of_workspace_ = {workspace};
-    if (const auto git = git_directories(workspace)) {
-      add(git->shared);
-      of_workspace_.insert(of_workspace_.end(), {git->top, git->shared});
+    // Who opens the whole home directory doesn't mean what is hidden there.
+    const char* const home = std::getenv("HOME");
+    std::error_code error;
+    if (!home || !is_within(std::filesystem::canonical(home, error),
+                            std::filesystem::canonical(workspace, error))) {
+      add(workspace);
     }
+    if (const auto git = git_directories(workspace)) add(git->shared);
     const StorageRoots ours = StorageRoots::from_env();
-    for (const path& place : {ours.user_root, ours.product_home_dir}) {
-      std::error_code missing;
-      const path real = std::filesystem::canonical(place, missing);
-      if (shows_ours) {
-        add(place);
-      } else if (!missing) {
-        closed_.push_back(real);
-      }
-    }
-    if (!shows_ours) return;
+    add(ours.user_root);
+    add(ours.product_home_dir);
     for (const std::string_view place : kSkillPlaces) add_at_home(place);
     add_at_home(".brask");
   }
 
-  // Who opens the whole home directory doesn't mean what is hidden there.
-  void add_project(const path& place) {
-    const char* const home = std::getenv("HOME");
-    std::error_code error;
-    if (!home || !is_within(std::filesystem::canonical(home, error),
-                            std::filesystem::canonical(place, error))) {
-      add(place);
-    }
-  }
   void add(const path& place) {
     std::error_code error;
     const path real = std::filesystem::canonical(place, error);
@@ -97,19 +78,12 @@ class OpenPlaces {
     }
   }
 
-  const Cage::Places& of_workspace() const { return of_workspace_; }
-
   Cage::Shown shown(const path& real) const {
-    const bool opened = is_open(real);
-    const SecretPlaces& secrets = opened ? keys_ : all_;
-    const auto is_closed = [&](const path& it) { return is_within(real, it); };
-    if (secrets.hold_real(real.native()) || (!opened && std::ranges::any_of(closed_, is_closed))) {
+    const SecretPlaces& secrets = is_open(real) ? keys_ : all_;
+    if (secrets.hold_real(real.native())) {
       return above_.contains(real) ? Cage::Shown::some : Cage::Shown::none;
     }
-    const auto has_closed = [&](const path& it) { return is_within(it, real); };
-    return secrets.lie_below_real(real.native()) || std::ranges::any_of(closed_, has_closed)
-               ? Cage::Shown::some
-               : Cage::Shown::all;
+    return secrets.lie_below_real(real.native()) ? Cage::Shown::some : Cage::Shown::all;
   }
 
  private:
@@ -122,33 +96,22 @@ class OpenPlaces {
 
   const SecretPlaces keys_, all_;
   std::set<path> open_, above_;
-  Cage::Places of_workspace_, closed_;
 };
 
 // The user's own settings for git, whichever files have them, as the text of one. What they name to
 // be read is added to the places.
 std::string settings_for_git(const path& directory, OpenPlaces& open) {
-  // Git needs them for each command. What changes in a file that they include counts a little
-  // later.
-  using Stamp = std::pair<std::optional<JsonFileStamp>, std::int64_t>;
-  static auto& known = *new ReadOnce<std::string, Stamp>(100);
-  const char* const home = std::getenv("HOME");
-  const path file = path(home ? home : "") / ".gitconfig";
-  std::string all;
+  Output all;
   try {
-    all = known.get(directory, {json_file_stamp(file), unix_seconds() / 10}, [&] {
-      return run_git(
-                 directory, {"config", "--show-scope", "--includes", "-z", "--list"},
-                 {.runs = ItsPrograms::all, .shell_path = false, .time = std::chrono::seconds(5)})
-          .text;
-    });
+    all = run_git(directory, {"config", "--show-scope", "--includes", "-z", "--list"},
+                  {.shell_path = false, .time = std::chrono::seconds(5)});
   } catch (const Failure&) {
     return "";
   } catch (const std::system_error&) {
     return "";  // there is no git
   }
   std::string text;
-  const auto records = split_records(all);
+  const auto records = split_records(all.text);
   for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
     if (records[i] != "global") continue;
     const std::size_t end = std::min(records[i + 1].find('\n'), records[i + 1].size());
@@ -173,10 +136,13 @@ std::string settings_for_git(const path& directory, OpenPlaces& open) {
   return text;
 }
 
-void let_see(Command& command, OpenPlaces& open, const Cage::Places& reading,
-             const Cage::Places& changing) {
+}  // namespace
+
+void only_let_look(Command& command, const path& workspace) {
   static const RE2 kGit(R"(\bgit\b)"), kTellOfProcesses(R"(\b(df|ps|pgrep|pidof)\b)");
+  if (!Cage::exists()) return;
   const std::string line = command.program + " " + joined(command.arguments, " ");
+  OpenPlaces open(workspace);
   open.add_programs(command.environment["PATH"]);
   std::string git;
   if (RE2::PartialMatch(line, kGit)) {
@@ -184,33 +150,15 @@ void let_see(Command& command, OpenPlaces& open, const Cage::Places& reading,
       open.add_at_home(file);
     git = settings_for_git(command.directory, open);
   }
-  const auto cage =
-      std::make_shared<Cage>([&](const path& place) { return open.shown(place); },
-                             RE2::PartialMatch(line, kTellOfProcesses), reading, changing);
+  const auto cage = std::make_shared<Cage>([&](const path& place) { return open.shown(place); },
+                                           RE2::PartialMatch(line, kTellOfProcesses));
   const std::string settings = cage->scratch() / "gitconfig";
   std::ofstream(settings) << git;
   command.environment["GIT_CONFIG_GLOBAL"] = settings;
+  // Git LFS writes down what it compares.
+  add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
   command.environment["TMPDIR"] = cage->scratch();
   command.cage = cage;
-}
-
-}  // namespace
-
-void only_let_look(Command& command, const path& workspace) {
-  if (!Cage::exists()) return;
-  OpenPlaces open(workspace);
-  let_see(command, open, open.of_workspace(), {});
-  // Git LFS writes down what it compares.
-  add_settings(command.environment, {{"lfs.storage", command.cage->scratch() / "lfs"}});
-}
-
-void only_let_work(Command& git, const std::vector<path>& reading,
-                   const std::vector<path>& changing) {
-  git.environment = without_keys(std::move(git.environment));
-  OpenPlaces open(git.directory, false);
-  for (const path& it : reading) open.add_project(it);
-  for (const path& it : changing) open.add(it);
-  let_see(git, open, reading, changing);
 }
 
 bool tells_of_refusal(std::string_view output, const Environment& environment) {

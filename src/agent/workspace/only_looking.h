@@ -3,7 +3,6 @@
 
 #include <filesystem>
 #include <string_view>
-#include <vector>
 
 #include "base/process/command.h"
 
@@ -13,12 +12,6 @@ namespace brask {
 // hides at home outside of the workspace. Git finds his settings there, but for the logins in them.
 // Its environment is for the caller to choose; all of it has to stand in the command.
 void only_let_look(Command& command, const std::filesystem::path& workspace);
-
-// The same for git where a repository may name programs (base/git/run_git.h): they see neither what
-// we keep of chats and projects, but for these directories, nor the keys in the environment. What
-// lies in `changing` may change.
-void only_let_work(Command& git, const std::vector<std::filesystem::path>& reading,
-                   const std::vector<std::filesystem::path>& changing);
 
 // Whether what a failed command has said may come of the Cage. Most programs only pass on what the
 // system says, in the language of their environment.

@@ -19,7 +19,6 @@
 #include "base/git/git_setting.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
-#include "base/git/own_trees.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/git/write_reference.h"
@@ -65,15 +64,8 @@ struct Places {
   fs::path stash_log = logs / "stash";
 };
 
-// The tree is ours, but its repository may be anybody's, and links there lead anywhere.
 Places places_of(const GitDirectories& git) {
-  const Places at{fs::canonical(git.own), fs::canonical(git.shared)};
-  const fs::path name = at.own.filename();
-  for (const fs::path& place : {kApart / name / "refs", kApart / name / "config", fs::path("refs"),
-                                "logs/refs" / (kApart / name)}) {
-    own_place(at.shared, place);
-  }
-  return at;
+  return {fs::canonical(git.own), fs::canonical(git.shared)};
 }
 
 std::string first_line(const fs::path& file) {
@@ -117,8 +109,7 @@ void replace_copies(const Places& at) {
   const fs::path objects = at.apart / "objects";
   if (!fs::is_directory(fs::symlink_status(objects))) return;
   for (const auto& entry : fs::recursive_directory_iterator(objects)) {
-    const fs::path kept =
-        own_place(at.shared, "objects" / entry.path().lexically_relative(objects));
+    const fs::path kept = at.shared / "objects" / entry.path().lexically_relative(objects);
     if (entry.is_directory()) {
       fs::create_directories(kept);
     } else if (!fs::exists(kept)) {
@@ -311,7 +302,6 @@ void hide_links(const Places& at) {
 void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
-  note_own_tree(*git);
   const Places at = places_of(*git);
   if (git->is_apart()) {
     look_after(at, top);
@@ -373,7 +363,7 @@ namespace {
 void in_apart_tree(const fs::path& inside, const auto& act) try {
   std::error_code error;
   const auto git = git_directories(fs::canonical(inside, error));
-  if (error || !git || !git->is_apart() || !is_own_tree(*git)) return;
+  if (error || !git || !git->is_apart()) return;
   act(places_of(*git), git->top);
 } catch (const std::exception& failure) {
   log_warning("git", "Can't look after the working tree around " + inside.string() + ": " +

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
@@ -42,76 +41,6 @@ struct ApartTree : testing::Test {
     return output.text + output.errors;
   }
 };
-
-// An unpacked one may have links in its ".git", and pass for a tree that is set apart.
-TEST(UnpackedRepository, HasNothingChangedWhereItsLinksLead) {
-  const TestRepository project;
-  project.write("a", "1\n");
-  project.commit();
-  const fs::path outside = project.path().parent_path() / "outside", common = project / ".g";
-  fs::create_directories(outside / "letters");
-  fs::create_directory_symlink(outside, project / ".git" / kApart);
-  forget_apart_trees(project.path());
-  EXPECT_TRUE(fs::exists(outside / "letters"));
-
-  fs::remove(project / ".git" / kApart);
-  fs::rename(project / ".git", common);
-  project.write(".git", "gitdir: .g/worktrees/toy\n");
-  project.write(".g/worktrees/toy/commondir", "../../brask-apart/toy\n");
-  fs::copy_file(common / "HEAD", common / "worktrees/toy/HEAD");
-  project.write(".g/brask-apart/toy/objects/x/planted", "");
-  fs::rename(common / "objects", common / "others");
-  fs::create_directory_symlink(outside, common / "objects");
-  look_after_apart_tree(project.path());
-  fs::remove_all(common / "brask-apart/toy");
-  fs::create_directory(outside / "objects");
-  fs::create_directory_symlink(outside, common / "brask-apart/toy");
-  look_after_apart_tree(project.path());
-  EXPECT_TRUE(fs::exists(outside / "letters"));
-  EXPECT_FALSE(fs::exists(outside / "x"));
-}
-
-// Its ".git" may lead to a project of the user's, and git would show and change what that one has.
-TEST(UnpackedRepository, PassesForNoTreeOfTheUsers) {
-  const TemporaryDirectory files;
-  const TestRepository shop;
-  shop.write("secret", "1\n");
-  shop.commit();
-  const fs::path tree = files / "tree", toy = files / "toy";
-  shop.git({"worktree", "add", "-q", tree});
-  fs::create_directory(toy);
-  const auto works_in = [](const fs::path& place) {
-    try {
-      return run_git(place, {"rev-parse", "HEAD"}).status.success();
-    } catch (const Failure&) {
-      return false;
-    }
-  };
-  for (const fs::path& own : {shop / ".git", shop / ".git/worktrees/tree"}) {
-    replace_file(toy / ".git", "gitdir: " + own.native() + "\n");
-    EXPECT_FALSE(works_in(toy)) << own;
-    fs::remove(toy / ".git");
-    fs::create_directory_symlink(own, toy / ".git");
-    EXPECT_FALSE(works_in(toy)) << own;
-    fs::remove(toy / ".git");
-  }
-  const TestRepository other;
-  other.commit();
-  EXPECT_TRUE(works_in(other.path()));
-  fs::remove(other / ".git/index");
-  fs::create_symlink(shop / ".git/index", other / ".git/index");
-  EXPECT_FALSE(works_in(other.path()));
-  EXPECT_TRUE(works_in(tree));
-  // The user has moved one, or keeps a repository elsewhere.
-  fs::rename(tree, files / "moved");
-  EXPECT_TRUE(works_in(files / "moved"));
-  replace_file(toy / ".git", "gitdir: " + (shop / ".git/worktrees/tree").native() + "\n");
-  fs::last_write_time(toy / ".git", fs::last_write_time(toy / ".git") - std::chrono::hours(1));
-  EXPECT_FALSE(works_in(toy));
-  fs::create_directory(files / "store");
-  shop.git({"clone", "-q", "--separate-git-dir", files / "store/.git", shop.path(), files / "own"});
-  EXPECT_TRUE(works_in(files / "own"));
-}
 
 TEST_F(ApartTree, LeavesTheStashAndTheSettingsOfOthersAlone) {
   const std::string settings = project.git({"config", "--local", "--list"});

@@ -4,23 +4,23 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <array>
-#include <charconv>
 #include <functional>
 #include <string>
 #include <system_error>
 #include <vector>
 
 #include "base/async/wait.h"
+#include "base/crypto/random.h"
 #include "base/files/change_time.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/own_place.h"
+#include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
+#include "base/git/git_index.h"
 #include "base/git/linked_tree.h"
-#include "base/git/own_trees.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
@@ -81,6 +81,18 @@ bool has_files(const fs::path& tree) {
           readable_file(tree / "HEAD").value_or("").find_first_not_of("0\n") != std::string::npos);
 }
 
+fs::path& records() {
+  static auto& directory = *new fs::path;
+  return directory;
+}
+
+std::optional<fs::path> record_of(const fs::path& top) {
+  for (const fs::path& record : entries_in(records())) {
+    if (readable_file(record) == top.native()) return record;
+  }
+  return std::nullopt;
+}
+
 // The files of a new tree of ours that git has written so far.
 void remove_new_files(const fs::path& shared, const fs::path& tree, const fs::path& top) {
   const Output listed =
@@ -112,7 +124,7 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
                                            : std::string("../..\n"));
     return;
   }
-  const auto record = record_of_unfinished(mark.parent_path());
+  const auto record = record_of(mark.parent_path());
   if (record && readable_file(mark) == "gitdir: " + tree.native() + "\n") {
     remove_new_files(shared, tree, mark.parent_path());
     fs::remove(mark);
@@ -130,39 +142,29 @@ Facts look_at(const fs::path& place) {
   return found;
 }
 
-bool is_same(const statx_timestamp& time, std::uint32_t seconds, std::uint32_t rest) {
-  return static_cast<std::uint32_t>(time.tv_sec) == seconds && time.tv_nsec == rest;
+IndexedFile::Moment moment_of(const statx_timestamp& time) {
+  return {static_cast<std::uint32_t>(time.tv_sec), time.tv_nsec};
 }
 
 // The names, each with a zero byte, of files in a working tree that have lost what git has written
 // there, but for whole blocks of the disk. Git notes in its index when that was and how much, and
 // these still have the same times. Stopped before that, it leaves the index `locked`, and files
 // that were made anew since.
-std::string emptied_files(const fs::path& top, const Facts& locked) {
+std::string emptied_files(const GitDirectories& tree, const Facts& locked) {
   const auto is_made_since = [&](const Facts& file) {
-    const auto& [seconds, rest, unused] = file.stx_btime;
-    return locked.stx_btime.tv_sec != 0 &&
-           std::pair(seconds, rest) >= std::pair(locked.stx_btime.tv_sec, locked.stx_btime.tv_nsec);
+    return locked.stx_btime.tv_sec != 0 && moment_of(file.stx_btime) >= moment_of(locked.stx_btime);
   };
   std::string names;
-  const std::string listed = git_bytes(top, {"ls-files", "--modified", "--debug", "-z"});
-  for (std::string_view rest = listed; !rest.empty(); take_until('\n', rest)) {
-    const std::string name(take_until('\0', rest));
-    // "ctime: 1:2\n mtime: 3:4\n dev: 5 ino: 6\n uid: 7 gid: 8\n size: 9 flags: 0\n"
-    std::array<std::uint32_t, 9> noted = {};
-    for (std::uint32_t& number : noted) {
-      rest.remove_prefix(std::min(rest.find_first_of("0123456789"), rest.size()));
-      const char* const end = std::from_chars(rest.begin(), rest.end(), number).ptr;
-      rest.remove_prefix(static_cast<std::size_t>(end - rest.begin()));
-    }
-    const Facts file = look_at(top / name);
-    const bool is_as_noted = is_same(file.stx_ctime, noted[0], noted[1]) &&
-                             is_same(file.stx_mtime, noted[2], noted[3]) &&
-                             static_cast<std::uint32_t>(file.stx_ino) == noted[5];
+  visit_index(tree.own, [&](const IndexedFile& it) {
+    const Facts file = it.is_regular() ? look_at(tree.top / it.name) : Facts();
+    const bool is_as_noted = moment_of(file.stx_ctime) == it.changed &&
+                             moment_of(file.stx_mtime) == it.written &&
+                             static_cast<std::uint32_t>(file.stx_ino) == it.inode;
     constexpr std::uint64_t kBlock = 512;
-    const bool is_cut = file.stx_size < noted[8] && file.stx_size % kBlock == 0;
-    if (is_cut && (is_as_noted || is_made_since(file))) names.append(name) += '\0';
-  }
+    const bool is_cut = file.stx_size < it.size && file.stx_size % kBlock == 0;
+    if (is_cut && (is_as_noted || is_made_since(file))) names.append(it.name) += '\0';
+    return true;
+  });
   return names;
 }
 
@@ -170,7 +172,7 @@ void fill_emptied_files(const GitDirectories& tree) {
   const fs::path& top = tree.top;
   const Facts lock = look_at(tree.own / "index.lock");
   const bool is_held = is_git_at_work(tree.shared);
-  const std::string names = emptied_files(top, is_held ? Facts() : lock);
+  const std::string names = emptied_files(tree, is_held ? Facts() : lock);
   if (names.empty()) return;
   log_warning("git", "A power cut has emptied files in " + top.string());
   git_bytes(top, {"checkout-index", "--force", "-z", "--stdin"},
@@ -205,6 +207,24 @@ void remove_locks(const fs::path& shared, Duration age) {
 }
 
 }  // namespace
+
+TreeInTheMaking::TreeInTheMaking(const fs::path& top) {
+  if (records().empty()) return;
+  record_ = records() / new_hex_id();
+  replace_file(record_, fs::weakly_canonical(top).native(), {kOwnerOnly});
+}
+
+TreeInTheMaking::~TreeInTheMaking() {
+  std::error_code ignored;
+  if (!record_.empty()) fs::remove(record_, ignored);
+}
+
+void TreeInTheMaking::keep_records_in(const fs::path& directory) {
+  attempt("git", "Nobody notes which working trees are unfinished", [&] {
+    make_private_directory(directory);
+    records() = directory;
+  });
+}
 
 void remove_empty_files(const fs::path& directory) {
   visit_files(directory, [](const fs::path& file) {

@@ -25,4 +25,21 @@ void remove_crash_remains(const std::filesystem::path& inside,
 // never writes it anew. Leaves those that git is about to write, and follows no links. Never fails.
 void remove_empty_files(const std::filesystem::path& directory);
 
+// On record for as long as it lives: git is making a working tree at that path. Who finds the
+// record of one whose maker was stopped takes away what git has made so far.
+class TreeInTheMaking {
+ public:
+  explicit TreeInTheMaking(const std::filesystem::path& top);
+  TreeInTheMaking(const TreeInTheMaking&) = delete;
+  TreeInTheMaking& operator=(const TreeInTheMaking&) = delete;
+  ~TreeInTheMaking();
+
+  // Where the records are, for nobody else. To be called once, while the process has one thread
+  // only. There are none before.
+  static void keep_records_in(const std::filesystem::path& directory);
+
+ private:
+  std::filesystem::path record_;
+};
+
 }  // namespace brask

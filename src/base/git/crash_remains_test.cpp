@@ -5,7 +5,6 @@
 #include "base/async/task.h"
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
-#include "base/git/own_trees.h"
 #include "base/git/test_repository.h"
 
 namespace brask {
@@ -23,7 +22,7 @@ std::pair<bool, std::string> say(const TestRepository& work, const std::string& 
 TEST(CrashRemains, GoAndGitWorksAgain) {
   const TestRepository work;
   const TemporaryDirectory notes;
-  keep_own_trees(notes.path());
+  TreeInTheMaking::keep_records_in(notes.path());
   work.write("a", "1");
   work.commit();
   const fs::path tree = work.path().parent_path() / "wt-1", other = tree.parent_path() / "wt-2";

@@ -7,7 +7,7 @@
 #include "base/files/rename.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_setting.h"
-#include "base/git/own_trees.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/text/trim.h"
@@ -21,8 +21,7 @@ namespace {
 bool has_no_files(const GitDirectories& tree) {
   return !tree.is_first() &&
          trim(readable_file(tree.own / "info/sparse-checkout").value_or("")) == "!/*" &&
-         git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true" &&
-         is_own_tree(tree);
+         git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true";
 }
 
 // Beside the tree, and so on the same disk. One that was left by a crash goes.

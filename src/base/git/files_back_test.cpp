@@ -128,13 +128,7 @@ TEST_F(FilesBack, StayInGitWhileThereIsNoRoom) {
   EXPECT_EQ(files(), all);
 }
 
-TEST_F(FilesBack, ComeOnlyIntoTreesOfOurs) {
-  fs::rename(index.parent_path() / "brask-tree", project / "mark");
-  bring_files_back(tree);
-  look_after_apart_tree(tree);
-  EXPECT_EQ(files().size(), 2);
-
-  fs::rename(project / "mark", index.parent_path() / "brask-tree");
+TEST_F(FilesBack, ComeOnlyWhereAllAreAway) {
   in_tree({"sparse-checkout", "set", "--no-cone", "/c"});
   bring_files_back(tree);
   EXPECT_EQ(files().size(), 3);

@@ -1,5 +1,7 @@
 #include "base/git/git_setting.h"
 
+#include <cstdlib>
+
 #include "base/files/read_file.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -7,11 +9,11 @@
 
 namespace brask {
 
-std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
-                                       std::string_view name) {
+std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
+                                      std::string_view name) {
   constexpr std::size_t kLargest = 1 << 20;
   const std::string text = readable_file(file, kLargest).value_or("");
-  std::optional<std::string> found;
+  std::vector<std::string> found;
   bool is_there = false;
   for (std::string_view line : split_lines(text)) {
     line = trim(line);
@@ -21,10 +23,25 @@ std::optional<std::string> git_setting(const std::filesystem::path& file, std::s
     const std::size_t equals = line.find('=');
     if (is_there && equals != line.npos &&
         equal_ignoring_case(trim(line.substr(0, equals)), name)) {
-      found = without_git_quotes(line.substr(equals + 1));
+      found.push_back(without_git_quotes(line.substr(equals + 1)));
     }
   }
   return found;
+}
+
+std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
+                                       std::string_view name) {
+  auto all = git_settings(file, section, name);
+  return all.empty() ? std::nullopt : std::optional(std::move(all.back()));
+}
+
+std::vector<std::filesystem::path> users_git_settings() {
+  const auto value_of = [](const char* name) {
+    const char* value = std::getenv(name);
+    return std::filesystem::path(value ? value : "");
+  };
+  const auto home = value_of("HOME"), all = value_of("XDG_CONFIG_HOME");
+  return {(all.empty() ? home / ".config" : all) / "git/config", home / ".gitconfig"};
 }
 
 std::string without_git_quotes(std::string_view text) {

@@ -5,13 +5,20 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace brask {
 
-// What a file of settings says last of a member of a section, such as "url" of "remote \"origin\"".
+// All that a file of settings says of a member of a section, such as "url" of "remote \"origin\"".
 // Nothing when there is no such file, or it isn't of a sensible size.
+std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
+                                      std::string_view name);
+// The last of it, which is what holds.
 std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
                                        std::string_view name);
+
+// Where git looks for the user's own settings, those that hold last.
+std::vector<std::filesystem::path> users_git_settings();
 
 // A text in quotes, as git reads it in its settings, in "info/alternates" and for "fast-import".
 std::string quoted_for_git(std::string_view text);

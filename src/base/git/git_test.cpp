@@ -1,22 +1,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <cstdlib>
-#include <ranges>
 
 #include "base/async/task.h"
 #include "base/failure_of.h"
-#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/ignore_line.h"
 #include "base/git/linked_tree.h"
-#include "base/git/own_trees.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
-#include "base/process/cage.h"
 
 namespace brask {
 namespace {
@@ -72,6 +67,7 @@ TEST(RunGit, WorksWhereItIsToldTo) {
 TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
   const TestRepository repository;
   repository.write("a", "1\n");
+  repository.write("b", "1\n");
   repository.commit();
   repository.write("a", "2\n");
   repository.write("new", "");
@@ -95,6 +91,8 @@ TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
   for (const auto& [fills_tree, told] :
        {std::pair{false, "fsync/hardware-flush"}, {true, "fsync/writeout-only"}}) {
     const TestRepository repository;
+    repository.write("old", "");
+    repository.commit();
     repository.git({"config", "core.fsync", "none"});
     repository.git({"config", "core.fsyncMethod", "writeout-only"});
     repository.write("file", "text");
@@ -103,278 +101,6 @@ TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
     git_text(repository.path(), {"add", "file"}, {.changes = true, .fills_tree = fills_tree});
     EXPECT_THAT(read_file(record).value_or(""), HasSubstr(told));
   }
-}
-
-// Moves what working trees have in common elsewhere, as where git has linked them.
-void share_settings(const std::filesystem::path& git_directory) {
-  std::filesystem::create_directory(git_directory / "common");
-  for (const char* name : {"config", "objects", "refs", "hooks"}) {
-    std::filesystem::rename(git_directory / name, git_directory / "common" / name);
-  }
-  std::ofstream(git_directory / "commondir") << "common";
-}
-
-TEST(RunGit, WaitsForNoPipe) {
-  for (const std::string name :
-       {".gitignore", "inside/.gitattributes", ".git/packed-refs", ".git/common/packed-refs"}) {
-    const TestRepository repository;
-    if (name.starts_with(".git/common")) share_settings(repository / ".git");
-    repository.write("inside/file", "");
-    ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
-    EXPECT_THAT(failure_of([&] { run_git(repository / "inside", {"status"}, {.time = 10s}); }),
-                EndsWith("is a named pipe, and git would wait for it"));
-  }
-}
-
-// A program of a repository that looks for what others were started with, as for keys, and where it
-// notes that.
-struct CuriousProgram {
-  const TemporaryDirectory directory;
-  const std::filesystem::path file = directory / "program", found = directory / "found";
-  const std::string line = "cat /proc/self/environ > '" + found.string() + "'; cat";
-
-  CuriousProgram() {
-    fence_git([](Command& git, const auto& reading, const auto& changing) {
-      const auto shows = [](const std::filesystem::path& it) {
-        return it == "/" ? Cage::Shown::some : Cage::Shown::all;  // but for "/proc"
-      };
-      git.cage = std::make_shared<const Cage>(shows, false, reading, changing);
-    });
-    std::ofstream(file) << "#!/bin/sh\n" << line << "\n";
-    std::filesystem::permissions(file, std::filesystem::perms::owner_all);
-  }
-  // Whether it has done what it wants since somebody asked.
-  bool has_found() const {
-    std::error_code error;
-    const auto size = std::filesystem::file_size(found, error);
-    std::filesystem::remove(found);
-    return !error && size > 0;
-  }
-};
-
-// Anybody may have written a repository that was unpacked.
-TEST(RunGit, HoldsProgramsOfTheRepositoryUnasked) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
-  for (const auto& [setting, attribute, scope] :
-       std::vector<std::tuple<std::string, std::string, std::string>>{
-           {"core.fsmonitor", "", "--local"},
-           {"filter.x.clean", "file filter=x", "--local"},
-           {"filter.a=b.clean", "file filter=a=b", "--local"},
-           {"filter.x.clean", "file filter=x", "--worktree"}}) {
-    const TestRepository repository;
-    const CuriousProgram program;
-    repository.write("file", "a\n");
-    repository.write(".gitattributes", attribute);
-    repository.commit();
-    if (scope == "--worktree") repository.git({"config", "extensions.worktreeConfig", "true"});
-    repository.git({"config", scope, setting, program.file});
-    repository.git({"config", scope, "filter.x.required", "true"});
-    std::filesystem::copy_file(program.file, repository / ".git/hooks/post-index-change",
-                               std::filesystem::copy_options::overwrite_existing);
-    if (scope != "--local") share_settings(repository / ".git");
-    const auto look = [&](GitOptions how) {
-      how.changing = {program.directory.path()};
-      // Git has to compare what is in it.
-      std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());
-      git_text(repository.path(), {"diff"}, how);
-      const std::string told = git_text(repository.path(), {"status", "--porcelain"}, how);
-      return program.has_found() ? "found" : told;
-    };
-    EXPECT_EQ(look({}), "") << setting;
-    EXPECT_EQ(look({.changes = true}), "") << setting;
-    EXPECT_EQ(look({.changes = true, .runs = ItsPrograms::all}), "found") << setting;
-  }
-}
-
-// A checkpoint borrows the objects of others.
-TEST(RunGit, SeesObjectsThatAreBorrowed) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
-  static const TemporaryDirectory hidden;
-  fence_git([](Command& git, const auto& reading, const auto& changing) {
-    const auto shows = [](const std::filesystem::path& it) {
-      return it == hidden.path()                         ? Cage::Shown::none
-             : is_within(hidden.path(), it) || it == "/" ? Cage::Shown::some
-                                                         : Cage::Shown::all;
-    };
-    git.cage = std::make_shared<const Cage>(shows, false, reading, changing);
-  });
-  const TestRepository repository;
-  const TemporaryDirectory borrowing;
-  const std::filesystem::path other = hidden / "an \"odd\" one";
-  repository.write("file", "text\n");
-  repository.git({"init", "-q", "--bare", other});
-  const std::string id =
-      repository.git({"--git-dir=" + other.native(), "hash-object", "-w", "file"});
-  std::filesystem::create_directory(borrowing / "info");
-  std::ofstream(borrowing / "info/alternates") << quoted_for_git((other / "objects").native());
-  EXPECT_EQ(git_text(repository.path(), {"cat-file", "-p", id}, {.objects = borrowing.path()}),
-            "text\n");
-}
-
-TEST(RunGit, HoldsProgramsOfASubmodule) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
-  // Git may keep most of an index in a file beside it, submodules have their own, and the files of
-  // a repository may lie elsewhere.
-  for (const auto& [form, levels, tree] :
-       std::vector<std::tuple<const char*, int, const char*>>{{"--no-split-index", 1, ""},
-                                                              {"--split-index", 1, ""},
-                                                              {"--no-split-index", 12, ""},
-                                                              {"--no-split-index", 1, "tree"}}) {
-    const TestRepository repository;
-    const CuriousProgram program;
-    std::vector<std::string> places = {repository.path()};
-    for (int level = 0; level < levels; ++level) {
-      places.push_back(places.back() + "/inner");
-      repository.git({"init", "-q", places.back()});
-    }
-    std::string inner = places.back();
-    repository.write(inner + "/file", "a\n");
-    repository.write(inner + "/.gitattributes", "file filter=x");
-    for (const std::string& place : std::views::reverse(places)) {
-      repository.git({"-C", place, "add", "-A"});
-      repository.git({"-C", place, "commit", "-q", "-m", "x"});
-      repository.git({"-C", place, "config", "core.fsmonitor", program.line + "; false"});
-    }
-    repository.git({"-c", "core.fsmonitor=false", "update-index", form});
-    repository.git({"-C", inner, "config", "filter.x.clean", program.line});
-    if (*tree) {
-      std::filesystem::create_directories(repository / tree);
-      std::filesystem::rename(inner, repository / tree / "inner");
-      inner = repository / tree / "inner";
-      repository.git({"config", "core.worktree", repository / tree});
-    }
-    std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
-    program.has_found();
-    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain", "--untracked-files=no"},
-                       {.changing = {program.directory.path()}}),
-              "");
-    EXPECT_FALSE(program.has_found()) << form << levels << tree;
-    git_text(repository.path(), {"status"}, {.changes = true, .runs = ItsPrograms::all});
-    EXPECT_TRUE(program.has_found());
-  }
-}
-
-// What a partial clone lacks is fetched only for those who want to see it, and by what the
-// repository names only where that finds nothing.
-TEST(RunGit, FetchesInTheUsersOwnWay) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
-  const TestRepository repository;
-  const CuriousProgram program;
-  repository.write("old", "a\nb\nc\n");
-  repository.commit();
-  for (const auto& [setting, value] : std::initializer_list<std::pair<const char*, std::string>>{
-           {"core.repositoryFormatVersion", "1"},
-           {"extensions.partialClone", "origin"},
-           {"remote.origin.url", "ssh://nowhere/x"},
-           {"remote.origin.promisor", "true"}}) {
-    repository.git({"config", setting, value});
-  }
-  const std::string lacking = repository.git({"rev-parse", "HEAD:old"});
-  repository.git({"mv", "old", "new"});
-  repository.write("new", "a\nb\nc\nd\n");
-  repository.git({"add", "new"});
-  std::filesystem::remove(repository / ".git/objects" / lacking.substr(0, 2) / lacking.substr(2));
-  const GitOptions how{.changing = {program.directory.path()}};
-  const std::string ssh = program.file.string() + " < /dev/null";
-  const auto has_found = [&](const GitOptions& how) {
-    run_git(repository.path(), {"diff", "HEAD"}, how);
-    return program.has_found();
-  };
-  // Settings for each working tree, as a sparse one has, don't keep him from it.
-  repository.git({"config", "extensions.worktreeConfig", "true"});
-  for (const char* scope : {"--local", "--worktree"}) {
-    repository.git({"config", scope, "core.sshCommand", ssh});
-    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.may_fetch = false}),
-              "A  new\nD  old\n");
-    EXPECT_FALSE(has_found(how)) << scope;
-    EXPECT_TRUE(has_found({.runs = ItsPrograms::all})) << scope;
-    repository.git({"config", scope, "--unset", "core.sshCommand"});
-  }
-  const SetVariable own_way("GIT_SSH_COMMAND", ssh);
-  static const TemporaryDirectory notes;
-  keep_own_trees(notes.path());
-  EXPECT_TRUE(has_found(how));
-
-  // A program may be at work there that writes the settings anew whenever somebody has read them.
-  repository.git({"config", "filter.x.clean", "cat"});
-  git_text(repository.path(), {"add", "new"}, {.changes = true});
-  repository.git({"config", "--unset", "filter.x.clean"});
-  EXPECT_FALSE(has_found(how));
-}
-
-// Whoever refuses an edit needs the filters of his repository, and it may be a stranger's.
-TEST(RunGit, KeepsFiltersInsideOfTheRepository) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
-  const TestRepository repository;
-  const TemporaryDirectory home;
-  std::ofstream(home / "thesis") << "years";
-  std::filesystem::create_directory_symlink(home.path(), repository / "home");
-  repository.write("file", "a\n");
-  repository.write(".gitattributes", "file filter=x");
-  repository.git({"config", "filter.x.clean",
-                  "rm home/thesis; echo x > home/new; touch ran; mktemp > /dev/null && tr a b"});
-  repository.git({"config", "core.sharedRepository", "group"});
-  const GitOptions filters{.changes = true, .runs = ItsPrograms::fenced};
-  const std::string id = git_text(repository.path(), {"hash-object", "-w", "file"}, filters);
-  EXPECT_EQ(repository.git({"cat-file", "blob", id.substr(0, 40)}), "b");
-  const auto others = std::filesystem::perms::group_write;
-  EXPECT_EQ(
-      std::filesystem::status(repository / ".git/objects" / id.substr(0, 2)).permissions() & others,
-      others);
-  EXPECT_TRUE(std::filesystem::exists(repository / "ran"));
-  EXPECT_TRUE(std::filesystem::exists(home / "thesis"));
-  EXPECT_FALSE(std::filesystem::exists(home / "new"));
-}
-
-// Where it isn't plain which repository git will find.
-TEST(RunGit, HoldsProgramsOfAHiddenRepository) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
-  const TestRepository repository;
-  const CuriousProgram program;
-  const std::string bare = repository / "bare";
-  repository.write("inner/file", "a\n");
-  repository.write(".gitattributes", "file filter=x");
-  repository.commit();
-  repository.git({"config", "filter.x.clean", program.line});
-  const TemporaryDirectory elsewhere;
-  std::filesystem::create_directory_symlink(repository / "inner", elsewhere / "link");
-
-  repository.git({"init", "-q", "--bare", bare});
-  repository.write("bare/file", "a\n");
-  repository.write("bare/.gitattributes", "file filter=y");
-  repository.git({"-C", bare, "config", "core.bare", "false"});
-  repository.git({"-C", bare, "config", "core.worktree", bare});
-  repository.git({"-C", bare, "add", "file"});
-  repository.git({"-C", bare, "config", "filter.y.clean", program.line});
-
-  const auto check = [&](const std::filesystem::path& directory) {
-    for (const ItsPrograms runs : {ItsPrograms::fenced, ItsPrograms::all}) {
-      for (const auto& file : {repository / "inner/file", directory / "file"}) {
-        std::error_code missing;
-        std::filesystem::last_write_time(file, std::filesystem::file_time_type(), missing);
-      }
-      run_git(directory, {"status"},
-              {.runs = runs, .changing = {repository.path(), program.directory.path()}});
-      EXPECT_EQ(program.has_found(), runs == ItsPrograms::all && directory != bare) << directory;
-    }
-  };
-  check(elsewhere / "link");
-  check(bare);
-  std::filesystem::create_directory(repository / "inner/.git");
-  check(repository / "inner");
-  // One that looks harmless, and that git passes over.
-  std::ofstream(repository / "inner/.git/config") << "[core]\n\tbare = false\n";
-  run_git(repository / "inner", {"status"}, {.changing = {program.directory.path()}});
-  EXPECT_FALSE(program.has_found());
-
-  // Nor of one without any around it, that keeps its settings in yet another directory.
-  const std::filesystem::path alone = elsewhere / "alone";
-  std::filesystem::copy(bare, alone, std::filesystem::copy_options::recursive);
-  repository.git({"-C", alone, "config", "extensions.worktreeConfig", "true"});
-  repository.git({"-C", alone, "config", "--worktree", "core.worktree", alone});
-  repository.git({"-C", alone, "config", "--worktree", "core.bare", "false"});
-  share_settings(alone);
-  check(alone);
 }
 
 TEST(RunGit, EndsWithItsTimeOrItsTaskAndLeavesNoLock) {

@@ -10,7 +10,6 @@
 #include "base/async/descriptor.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
-#include "base/git/foreign_repository.h"
 #include "base/git/linked_tree.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -63,7 +62,7 @@ void ignore_folder(const std::filesystem::path& root, std::string_view line) {
   const auto git = git_directories(root);
   std::error_code error;
   if (!git || git->top != root || !std::filesystem::exists(git->shared / "HEAD", error) ||
-      is_foreign(*git) || line.find('\n') != line.npos) {
+      line.find('\n') != line.npos) {
     return;
   }
   std::filesystem::create_directories(git->shared / "info");

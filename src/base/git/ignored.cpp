@@ -22,10 +22,10 @@ path in_home(std::string_view name) {
 }  // namespace
 
 path users_ignore_file(const path& settings) {
-  const char* configured = std::getenv("XDG_CONFIG_HOME");
-  const path all = (configured && *configured ? path(configured) : in_home(".config")) / "git";
-  path file = all / "ignore";
-  for (const path& config : {all / "config", in_home(".gitconfig"), settings}) {
+  std::vector<path> all = users_git_settings();
+  path file = all.front().parent_path() / "ignore";
+  all.push_back(settings);
+  for (const path& config : all) {
     const auto chosen = git_setting(config, "core", "excludesfile");
     if (chosen) file = chosen->starts_with("~/") ? in_home(chosen->substr(2)) : path(*chosen);
   }

@@ -6,8 +6,8 @@
 
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
-#include "base/git/foreign_repository.h"
 #include "base/git/git_setting.h"
+#include "base/git/trusted.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -61,8 +61,8 @@ std::optional<fs::path> first_tree(const fs::path& shared) {
     if (!named) continue;
     std::error_code error;
     const fs::path top = fs::canonical(shared / *named, error);
-    // Anybody may have written the settings, so the tree has to say the same.
-    const auto there = error ? std::nullopt : git_directories(top);
+    // In a copy of the repository they name the tree of the other one.
+    const auto there = error ? std::nullopt : named_directories(top);
     if (there && there->top == top && fs::equivalent(there->own, shared, error)) return top;
   }
   return std::nullopt;
@@ -86,6 +86,11 @@ fs::path shared_by_all(const fs::path& common) {
 fs::path shared_directory(const fs::path& own) { return shared_by_all(settings_directory(own)); }
 
 std::optional<GitDirectories> git_directories(const fs::path& directory) {
+  auto found = named_directories(directory);
+  return found && is_trusted(*found) ? std::move(found) : std::nullopt;
+}
+
+std::optional<GitDirectories> named_directories(const fs::path& directory) {
   constexpr std::string_view kNamed = "gitdir: ";
   fs::path top = directory;
   std::error_code error;
@@ -120,7 +125,7 @@ std::vector<fs::path> linked_trees(const fs::path& shared) {
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
   const auto found = git_directories(directory);
-  if (!found || found->is_first() || is_foreign(*found)) return std::nullopt;
+  if (!found || found->is_first()) return std::nullopt;
   const auto first = first_tree(found->shared);
   return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;
 }

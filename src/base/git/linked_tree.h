@@ -40,8 +40,11 @@ inline constexpr const char* kApart = "brask-apart";
 // What all working trees share, by what git calls the common directory of one.
 std::filesystem::path shared_by_all(const std::filesystem::path& common);
 
-// Of the working tree that an absolute directory is in; nothing outside of any.
+// Of the working tree that an absolute directory is in; nothing outside of any, nor where git may
+// not open the repository (trusted.h).
 std::optional<GitDirectories> git_directories(const std::filesystem::path& directory);
+// The same whether it may or not: anybody may have written what they say.
+std::optional<GitDirectories> named_directories(const std::filesystem::path& directory);
 
 // The top of the first working tree: beside `shared`, or where "core.worktree" says, as in a
 // submodule. Nothing in a repository without one.

@@ -39,8 +39,7 @@ void repair(const fs::path& directory, const std::vector<fs::path>& trees) try {
   for (const fs::path& tree : trees) {
     arguments.push_back(tree);
   }
-  git_bytes(directory, std::move(arguments),
-            {.changes = true, .changing = trees, .shell_path = false});
+  git_bytes(directory, std::move(arguments), {.changes = true, .shell_path = false});
 } catch (const std::exception& failure) {
   log_warning("git", "Can't mend the working trees of " + directory.string() + ": " +
                          std::string(failure.what()));
@@ -71,9 +70,9 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
       bool is_all = true;  // git mends all that it knows there
       for (const fs::path& noted : linked_trees(repository)) {
         const fs::path tree = today(noted);
-        const auto git = fs::exists(tree / ".git", error) ? git_directories(tree) : std::nullopt;
+        const auto git = fs::exists(tree / ".git", error) ? named_directories(tree) : std::nullopt;
         if (!git) continue;
-        // An unpacked repository may name a tree of another one, which may be away for a while.
+        // In a copy of a repository the trees are those of the other one.
         const fs::path own = today(fs::weakly_canonical(git->own, error));
         if (is_within(fs::weakly_canonical(own, error), fs::canonical(repository, error))) {
           trees.push_back(tree);

@@ -11,6 +11,7 @@ namespace fs = std::filesystem;
 
 TEST(MovedTrees, WorkAgain) {
   const TestRepository part, whole;
+  part.write("file", "");
   part.commit();
   const TemporaryDirectory files;
   const fs::path around = fs::canonical(files.path()), before = around / "before",

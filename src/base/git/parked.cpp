@@ -10,10 +10,8 @@
 #include "base/async/wait.h"
 #include "base/failure.h"
 #include "base/files/change_time.h"
-#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/git/foreign_repository.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/write_reference.h"
@@ -55,9 +53,7 @@ Parked entries_in(const std::optional<std::string>& log) {
 // Has somebody change the log of the stash, and git find the newest entry of that.
 void change_log(const fs::path& directory, const std::function<void(Parked&)>& change) {
   const auto at = references_of(directory);
-  if (!at || !has_room_for(directory, "refs/stash")) {
-    throw Failure("There is no Git repository in " + directory.string());
-  }
+  if (!at) throw Failure("There is no Git repository in " + directory.string());
   const fs::path log = *at / "logs/refs/stash", stash = *at / "refs/stash";
   fs::create_directories(log.parent_path());
   std::string last;
@@ -142,7 +138,7 @@ void find_newest_parked(const fs::path& shared) {
   };
   const auto last = newest();
   if (!last || known() == *last) return;
-  write_reference(own_place(shared, "refs/stash"), [&]() -> std::optional<std::string> {
+  write_reference(shared / "refs/stash", [&]() -> std::optional<std::string> {
     const auto now = newest();
     return now && known() != *now ? now : std::nullopt;
   });
@@ -172,7 +168,7 @@ Parked without_parked(Parked all, const Parked& others) {
 void spare_parked(const fs::path& directory, const std::string& reference) {
   const auto at = references_of(directory);
   const Parked parked = parked_in(directory);
-  if (parked.empty() || !has_room_for(directory, reference)) return;
+  if (parked.empty()) return;
   const fs::path log = *at / "logs" / reference;
   const Parked fresh = without_parked(parked, entries_in(readable_file(log)));
   if (fresh.empty()) return;

@@ -32,23 +32,5 @@ TEST(Parked, ComesBackToItsPlace) {
   EXPECT_EQ(project.git({"stash", "list", "--format=%H"}), before);
 }
 
-// An unpacked project may have a link there.
-TEST(Parked, IsSparedInItsOwnRepositoryOnly) {
-  const TestRepository project;
-  const TemporaryDirectory elsewhere;
-  project.write("a", "1\n");
-  project.commit();
-  project.write("a", "2\n");
-  project.git({"stash"});
-  for (const char* folder : {".git/refs/brask", ".git/logs/refs/brask"}) {
-    std::filesystem::create_directory_symlink(elsewhere.path(), project / folder);
-    spare_parked(project.path(), "refs/brask/parked");
-    EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path())) << folder;
-    std::filesystem::remove(project / folder);
-  }
-  spare_parked(project.path(), "refs/brask/parked");
-  EXPECT_TRUE(std::filesystem::exists(project / ".git/logs/refs/brask/parked"));
-}
-
 }  // namespace
 }  // namespace brask

@@ -14,23 +14,11 @@
 
 namespace brask {
 
-// Who answers for the programs that a repository names: hooks, filters, file monitors and the like.
-// Anybody may have written one that was unpacked.
+// Which programs of the user and his repository git may start.
 enum class ItsPrograms {
-  // The system, which holds git and whatever it starts to the repository and to `changing`. There
-  // filters work as ever, and nobody else is asked. A system without such cages has git refuse all
-  // that may name programs until the user trusts it.
-  fenced,
-  // The user: for a command of git that he has asked for.
-  all,
+  filters,  // without which it can't tell what a file is in git
+  all,      // hooks, file monitors and the like as well: for a command that the user has asked for
 };
-
-// What a stranger's program sees: puts git into a Cage where it reads only these directories, and
-// the system's, and where only the second ones change. To be told once, while the process has one
-// thread only. Else all can be read in there.
-using GitFence = void (*)(Command& git, const std::vector<std::filesystem::path>& reading,
-                          const std::vector<std::filesystem::path>& changing);
-void fence_git(GitFence fence);
 
 struct GitOptions {
   // For commands that change the repository or talk to others: all that git writes is whole on the
@@ -40,7 +28,7 @@ struct GitOptions {
   // Whether files of a working tree come or go with it: then these are on the disk as well. All
   // that the user asks for may do so.
   bool fills_tree = false;
-  ItsPrograms runs = ItsPrograms::fenced;
+  ItsPrograms runs = ItsPrograms::filters;
   // Whether git is let finish, also when nobody waits for it any more and when we end. For what
   // would leave half of a change in the user's own files.
   bool to_its_end = false;
@@ -57,8 +45,6 @@ struct GitOptions {
   // A directory for new objects, which the repository doesn't get. Its "info/alternates" says where
   // git finds all others.
   std::string objects = {};
-  // Where else git makes, changes or removes something: directories that are there.
-  std::vector<std::filesystem::path> changing = {};
   // Git, and hooks and filters behind it, find programs as in the user's shell. The first
   // time this asks the shell, which may take seconds.
   bool shell_path = true;

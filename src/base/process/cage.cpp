@@ -8,7 +8,6 @@
 #include <linux/seccomp.h>
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
-#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -16,6 +15,7 @@
 #include <cerrno>
 #include <cstddef>
 #include <exception>
+#include <span>
 #include <system_error>
 #include <vector>
 
@@ -35,9 +35,6 @@ using std::filesystem::path;
 // Landlock, as systems have it that may be newer than the headers.
 constexpr long kCreateRules = 444, kAddRule = 445, kRestrict = 446;
 constexpr std::uint64_t kExecute = 1 << 0, kWrite = 1 << 1, kRead = 1 << 2, kList = 1 << 3;
-constexpr std::uint64_t kReading = kExecute | kRead | kList;
-// The others are about what a directory holds.
-constexpr std::uint64_t kOfFiles = kExecute | kWrite | kRead | 1 << 14 | 1 << 15;
 struct Rules {
   std::uint64_t files = 0, net = 0, scopes = 0;
 };
@@ -58,16 +55,6 @@ bool keeps_signals_inside() { return version() >= 6; }
 std::uint64_t all_rights() {
   const int count = version() < 2 ? 13 : version() < 3 ? 14 : version() < 5 ? 15 : 16;
   return (std::uint64_t{1} << count) - 1;
-}
-
-// Rules that forbid all of these rights, but for what is allowed later.
-Descriptor make_rules(std::uint64_t rights) {
-  constexpr std::uint64_t kSignals = 1 << 1;
-  const Rules rules{.files = rights, .scopes = keeps_signals_inside() ? kSignals : 0};
-  const std::size_t size = keeps_signals_inside() ? sizeof(Rules) : sizeof(rules.files);
-  Descriptor made(static_cast<int>(::syscall(kCreateRules, &rules, size, 0)));
-  if (!made) fail("landlock");
-  return made;
 }
 
 // What looking around needs of the system. All else doesn't exist in the cage: connections, rights,
@@ -237,14 +224,15 @@ bool Cage::exists() {
   static const bool has_filters = ::syscall(SYS_seccomp, SECCOMP_GET_ACTION_AVAIL, 0, &action) == 0;
   return has_filters && version() >= 1;
 }
-// The first version lets nobody move a file to another directory.
-bool Cage::has_room_to_work() { return exists() && version() >= 2; }
 
-Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes, const Places& open,
-           const Places& changing)
-    : rules_(make_rules(all_rights())) {
+Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes) {
+  constexpr std::uint64_t kSignals = 1 << 1;
+  const Rules rules{.files = all_rights(), .scopes = keeps_signals_inside() ? kSignals : 0};
+  const std::size_t size = keeps_signals_inside() ? sizeof(Rules) : sizeof(rules.files);
+  rules_ = Descriptor(static_cast<int>(::syscall(kCreateRules, &rules, size, 0)));
+  if (!rules_) fail("landlock");
   allow("/", kList);
-  allow_shown("/", shows, kRead | kExecute);
+  allow_reading("/", shows);
   allow("/dev/null", kRead | kWrite);
   // Others in /dev would tell what is on disks and in memory, and those in /proc what other
   // programs were started with.
@@ -255,25 +243,7 @@ Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes, const
   }
   if (processes) allow("/proc", kRead);
   allow(scratch(), all_rights());
-  std::error_code error;
-  for (const path& place : open) {
-    allow_shown(std::filesystem::canonical(place, error), shows, kRead | kExecute);
-  }
-  for (const path& place : changing) {
-    allow_shown(std::filesystem::canonical(place, error), shows, all_rights());
-  }
   filter();  // there is no memory to be had for it when somebody enters
-}
-
-Cage::Cage(const Places& changing)
-    : is_trusted_(true), rules_(make_rules(all_rights() & ~kReading)) {
-  allow("/dev/null", kWrite);
-  allow(scratch(), all_rights() & ~kReading);
-  std::error_code error;
-  for (const path& place : changing) {
-    allow(std::filesystem::canonical(place, error), all_rights() & ~kReading);
-  }
-  filter();
 }
 
 // Directories in there may be deeper than we can open files. For "rm" that makes no difference.
@@ -293,26 +263,24 @@ Cage::~Cage() {
 
 void Cage::allow(const path& place, std::uint64_t rights) const {
   constexpr long kBelowPlace = 1;
-  const Descriptor there(::open(place.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  struct stat status;
-  if (!there || ::fstat(there.get(), &status) != 0) return;  // it has just gone
-  const Rule rule{S_ISDIR(status.st_mode) ? rights : rights & kOfFiles, there.get()};
+  const Descriptor there(::open(place.c_str(), O_PATH | O_CLOEXEC | O_NOFOLLOW));
+  if (!there) return;  // it has just gone
+  const Rule rule{rights, there.get()};
   // Sockets and the like are in no need of one.
   if (::syscall(kAddRule, rules_.get(), kBelowPlace, &rule, 0) != 0 && errno != EBADFD) {
     fail("landlock");
   }
 }
 
-void Cage::allow_shown(const path& place, const std::function<Shown(const path&)>& shows,
-                       std::uint64_t rights) const {
-  const Shown shown = shows(place);
-  if (shown == Shown::all) allow(place, rights);
-  if (shown != Shown::some) return;
+void Cage::allow_reading(const path& directory,
+                         const std::function<Shown(const path&)>& shows) const {
   std::error_code error;
-  for (std::filesystem::directory_iterator at(place, error), end; !error && at != end;
+  for (std::filesystem::directory_iterator at(directory, error), end; !error && at != end;
        at.increment(error)) {
     if (at->is_symlink(error) || at->path() == "/proc" || at->path() == "/dev") continue;
-    allow_shown(at->path(), shows, rights);
+    const Shown shown = shows(at->path());
+    if (shown == Shown::all) allow(at->path(), kRead | kExecute);
+    if (shown == Shown::some) allow_reading(at->path(), shows);
   }
 }
 
@@ -320,10 +288,9 @@ int Cage::enter() const {
   const std::vector<sock_filter>& code = filter();
   const sock_fprog program = {static_cast<unsigned short>(code.size()),
                               const_cast<sock_filter*>(code.data())};
-  const bool is_in =
-      drop_rights() && ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
-      ::syscall(kRestrict, rules_.get(), 0) == 0 &&
-      (is_trusted_ || ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) == 0);
+  const bool is_in = drop_rights() && ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
+                     ::syscall(kRestrict, rules_.get(), 0) == 0 &&
+                     ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) == 0;
   return is_in ? 0 : errno;
 }
 

@@ -1,10 +1,9 @@
-// Cage: the system holds a program to looking around, or to working in one place, whatever it is.
+// Cage: the system holds a program to looking around, whatever it is.
 #pragma once
 
 #include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <vector>
 
 #include "base/async/descriptor.h"
 #include "base/files/temporary_directory.h"
@@ -16,21 +15,14 @@ namespace brask {
 // may know. None of that needs privileges.
 class Cage {
  public:
-  // Whether this system has one, and one in which work can be done.
+  // Whether this system has one.
   static bool exists();
-  static bool has_room_to_work();
 
   enum class Shown { all, some, none };
   // `shows` says of an absolute path without links how much may be read there. Other `processes`
-  // can be seen, with their command lines, when some program is to tell of them. What is shown of
-  // the directories in `changing` may change, too, whatever links lead there. Only `open` ones can
-  // lie in "/dev". Throws std::system_error.
-  using Places = std::vector<std::filesystem::path>;
-  Cage(const std::function<Shown(const std::filesystem::path&)>& shows, bool processes,
-       const Places& open, const Places& changing = {});
-  // For programs that the user trusts with all but with changing what lies outside of these
-  // directories.
-  explicit Cage(const Places& changing);
+  // can be seen, with their command lines, when some program is to tell of them. Throws
+  // std::system_error.
+  Cage(const std::function<Shown(const std::filesystem::path&)>& shows, bool processes);
   Cage(const Cage&) = delete;
   Cage& operator=(const Cage&) = delete;
   ~Cage();
@@ -44,12 +36,10 @@ class Cage {
 
  private:
   void allow(const std::filesystem::path& place, std::uint64_t rights) const;
-  void allow_shown(const std::filesystem::path& place,
-                   const std::function<Shown(const std::filesystem::path&)>& shows,
-                   std::uint64_t rights) const;
+  void allow_reading(const std::filesystem::path& directory,
+                     const std::function<Shown(const std::filesystem::path&)>& shows) const;
 
   const TemporaryDirectory scratch_;
-  const bool is_trusted_ = false;
   Descriptor rules_;
 };
 

@@ -46,11 +46,8 @@ struct CageTest : testing::Test {
   }
 
   Output run(const std::string& line, bool processes = false) const {
-    return run_in(std::make_shared<Cage>([this](const path& place) { return shows(place); },
-                                         processes, Cage::Places()),
-                  line);
-  }
-  Output run_in(const std::shared_ptr<const Cage>& cage, const std::string& line) const {
+    const auto cage =
+        std::make_shared<Cage>([this](const path& place) { return shows(place); }, processes);
     return brask::run(
         {.program = "sh",
          .arguments = {"-c", line},
@@ -135,51 +132,6 @@ TEST_F(CageTest, StandsInNobodysWayWhoLooksAround) {
   }
   const Output output = run("ps -o comm= -p $$; df . >/dev/null", true);
   EXPECT_THAT(output.text + output.errors, testing::StrEq("sh\n"));
-}
-
-TEST_F(CageTest, LetsPeopleWorkInTheirPlaceAlone) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
-  const auto run = [&](const std::string& line, bool trusted = false) {
-    const std::vector changing = {open};
-    return run_in(trusted ? std::make_shared<Cage>(changing)
-                          : std::make_shared<Cage>([this](const path& it) { return shows(it); },
-                                                   false, Cage::Places(), changing),
-                  line);
-  };
-  const path outside = directory / "outside";
-  std::filesystem::create_directory(outside);
-  std::ofstream(outside / "file") << "MINE\n";
-  std::filesystem::create_symlink("../outside", open / "out");
-  const auto at = [&] {
-    auto all = files();
-    std::erase_if(all,
-                  [&](const auto& file) { return file.first.native().starts_with(open.native()); });
-    return all;
-  };
-  const auto before = at();
-  for (const std::string line :
-       {"echo x > out/file", "echo x >> ../key", "echo x > ../new", "rm out/file",
-        "rm -r ../outside", "mv out/file .", "mv notes out/file",
-        "ln out/file hard && echo x > hard", "mkdir out/new", "chmod 0 out/file", "touch out/file",
-        "python3 -c 'import os; os.truncate(\"out/file\", 0)'",
-        "python3 -c 'import os; os.open(\"out/file\", os.O_RDONLY | os.O_TRUNC)'"}) {
-    for (const bool trusted : {false, true}) {
-      if (trusted && (line.starts_with("chmod") || line.starts_with("touch"))) continue;
-      run(line, trusted);
-      ASSERT_EQ(at(), before) << line;
-    }
-  }
-  const std::string connect = "python3 -c 'import socket; socket.socket(socket.AF_UNIX)'";
-  EXPECT_FALSE(run(connect).status.success());
-  EXPECT_TRUE(run(connect, true).status.success());
-  for (const bool trusted : {false, true}) {
-    const Output output =
-        run("cat out/file; mkdir a b && echo x > a/x && mv a/x b/y && cat b/y && "
-            "rm -r a b && echo z > $TMPDIR/z 2>/dev/null && cat $TMPDIR/z",
-            trusted);
-    EXPECT_EQ(output.text + output.errors, "MINE\nx\nz\n");
-    EXPECT_EQ(run("cat ../key", trusted).text, trusted ? "KEY\n" : "");
-  }
 }
 
 // Only the program is in it, and what it leaves behind in its scratch directory goes.

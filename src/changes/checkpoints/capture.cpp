@@ -461,7 +461,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   }
   if (!fs::exists(workspace / ".git", error)) {
     // Git is asked only where there may be a repository: that takes a process for each turn.
-    const bool may_be = git_directories(workspace) || fs::exists(workspace / "HEAD", error);
+    const bool may_be = named_directories(workspace) || fs::exists(workspace / "HEAD", error);
     return unavailable(
         workspace, may_be ? find_place(workspace).fault.value_or(kPart) : "not_a_git_workspace");
   }

@@ -12,7 +12,6 @@
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/git/test_repository.h"
-#include "base/process/cage.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
@@ -164,12 +163,11 @@ TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
   EXPECT_FALSE(states.contains("ignored"));
 }
 
-// Anybody may have set up a project that was unpacked, and left something out for git to fetch.
-TEST(CaptureWorkspace, LetsNoProgramOfTheProjectOut) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
+// Nobody has asked for what a partial clone lacks.
+TEST(CaptureWorkspace, FetchesNothing) {
   const TestRepository work;
   const TemporaryDirectory data, elsewhere;
-  work.write("src/a", "one");
+  for (const char* file : {"src/a", "b"}) work.write(file, "one");
   work.commit();
   const std::string tree = work.git({"rev-parse", "HEAD:src"});
   fs::remove(work / ".git/objects" / tree.substr(0, 2) / tree.substr(2));
@@ -179,7 +177,7 @@ TEST(CaptureWorkspace, LetsNoProgramOfTheProjectOut) {
   work.git({"config", "remote.origin.uploadPack",
             "touch '" + (elsewhere / "ran").string() + "'; false"});
   work.write("src/a", "changed");
-  EXPECT_THROW(files_of(capture_workspace(work.path(), data.path(), "s", "1")), Failure);
+  capture_workspace(work.path(), data.path(), "s", "1");
   EXPECT_FALSE(fs::exists(elsewhere / "ran"));
 }
 
@@ -416,6 +414,7 @@ TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   const TestRepository work;
   const TemporaryDirectory files;
   CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  work.write("file", "");
   work.commit();
   work.git({"worktree", "add", "-q", "--detach", files / "tree"});
   store.create({.session_id = "s", .turn_id = "t", .workspace_id = "w"}, files / "tree");

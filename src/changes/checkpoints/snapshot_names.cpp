@@ -5,7 +5,6 @@
 #include <map>
 #include <set>
 
-#include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
 #include "base/log/attempt.h"
 #include "base/text/letters.h"
@@ -57,8 +56,7 @@ std::string keep_tree(const fs::path& workspace, const std::string& session_id,
                       const std::string& head) {
   const GitOptions options{.changes = true};
   const std::string tree(trim(git_in(workspace, {"rev-parse", head + "^{tree}"}, options)));
-  const std::string name = checkpoint_names_of(session_id) + head;
-  if (has_room_for(workspace, name)) git_in(workspace, {"update-ref", name, tree}, options);
+  git_in(workspace, {"update-ref", checkpoint_names_of(session_id) + head, tree}, options);
   return tree;
 }
 

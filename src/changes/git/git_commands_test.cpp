@@ -587,6 +587,7 @@ TEST_F(GitCommandsTest, LetSshAskOnlyWhereSomebodyAnswers) {
 }
 
 TEST_F(GitCommandsTest, PushNothingOverWhatTheUserHasNotSeen) {
+  repository_.write("a", "");
   repository_.commit();
   const std::string remote = new_remote();
   repository_.git({"fetch", "-q", "origin"});
@@ -733,7 +734,7 @@ TEST_F(GitCommandsTest, PullAsGitIsSetToDo) {
 
 // Whatever way the repository is named. Else the commit would land on the other branch.
 TEST_F(GitCommandsTest, ChangeTheBranchWhenACommitHasEnded) {
-  repository_.write("below/a", "1");
+  for (const char* file : {"below/a", "b"}) repository_.write(file, "1");
   repository_.commit();
   repository_.git({"branch", "other"});
   repository_.write("below/a", "2");

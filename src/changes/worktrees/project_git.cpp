@@ -7,7 +7,6 @@
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
-#include "base/git/own_trees.h"
 #include "base/json/json.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
@@ -92,9 +91,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const Output added = project_git(root,
                                    {"-c", "core.hooksPath=" + own_hooks(root), "worktree", "add",
                                     "--", path, has_branch ? *branch : commit},
-                                   {.changes = true,
-                                    .runs = ItsPrograms::all,
-                                    .changing = {std::filesystem::path(path).parent_path()}});
+                                   {.changes = true, .runs = ItsPrograms::all});
   const CancelShield shield;
   const auto reason = [](const Output& output) {
     const std::string complaint = git_complaint(output);
@@ -129,9 +126,7 @@ Output remove_worktree(const std::string& root, const std::string& path, Force f
   arguments.insert(arguments.end(), {"--", path});
   // Whoever removes it here knows of what is parked there.
   const auto git = is_missing(path) ? std::nullopt : git_directories(canonical_text(path));
-  Output removed =
-      project_git(root, std::move(arguments),
-                  {.changes = true, .changing = {std::filesystem::path(path).parent_path()}});
+  Output removed = project_git(root, std::move(arguments), {.changes = true});
   forget_apart_trees(root, git ? git->own.filename().native() : "");
   return removed;
 }

@@ -107,8 +107,9 @@ std::vector<std::string> submodules_of(const std::string& worktree) {
 }
 
 bool has_loose_commits(const std::string& worktree) {
-  const Output loose = project_git(worktree, {"rev-list", "--max-count=1", "HEAD", "--not",
-                                              "--branches", "--tags", "--remotes"});
+  const Output loose = project_git(
+      worktree, {"rev-list", "--max-count=1", "HEAD", "--not", "--branches", "--tags", "--remotes"},
+      GitOptions{.may_fetch = false});
   return !loose.status.success() || !is_blank(loose.text);
 }
 

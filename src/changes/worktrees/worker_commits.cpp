@@ -121,7 +121,7 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   if (is_signed) arguments.emplace_back("-S");
   Command command = git_command(project, with_identity(project, std::move(arguments)),
                                 {.changes = true,
-                                 .runs = is_signed ? ItsPrograms::all : ItsPrograms::fenced,
+                                 .runs = is_signed ? ItsPrograms::all : ItsPrograms::filters,
                                  .input = it.message + "\n"});
   if (!it.author.empty()) {
     command.environment["GIT_AUTHOR_NAME"] = it.author;

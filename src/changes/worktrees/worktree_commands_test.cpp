@@ -10,7 +10,6 @@
 #include "base/files/read_file.h"
 #include "base/git/moved_trees.h"
 #include "base/git/test_repository.h"
-#include "base/process/cage.h"
 #include "base/text/joined.h"
 #include "changes/worktrees/left_work.h"
 #include "changes/worktrees/project_git.h"
@@ -91,17 +90,6 @@ TEST_F(WorktreeCommandsTest, FindRoomBesideABranchOfTheUsers) {
   repository_.git({"branch", "brask"});
   const Json made = call("worktree_create", {{"taskSlug", "Fix it"}});
   EXPECT_EQ(made["worktree"]["branch"], "brask-work/fix-it") << write_json(made);
-}
-
-// An unpacked repository may have such a link to any folder of the user's.
-TEST_F(WorktreeCommandsTest, WriteNoLogWhereALinkLeads) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
-  const TemporaryDirectory elsewhere;
-  repository_.commit();
-  std::filesystem::remove_all(repository_ / ".git/logs");
-  std::filesystem::create_directory_symlink(elsewhere.path(), repository_ / ".git/logs");
-  call("worktree_create", {{"taskSlug", "Fix it"}});
-  EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
 }
 
 TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {
@@ -394,17 +382,10 @@ TEST_F(WorktreeCommandsTest, BindASessionAsTheRequestsCame) {
   EXPECT_TRUE(off->try_take());
 }
 
-// Anybody may have set up a project that was unpacked.
-TEST_F(WorktreeCommandsTest, StartNoProgramOfTheProjectToListThem) {
+// Nobody has asked for what a partial clone lacks.
+TEST_F(WorktreeCommandsTest, FetchNothingToListThem) {
   repository_.write("a", "1");
-  repository_.write(".gitattributes", "a filter=x");
   repository_.commit();
-  repository_.git({"config", "filter.x.clean", "touch '" + (files_ / "ran").string() + "'; cat"});
-  std::filesystem::last_write_time(repository_ / "a", std::filesystem::file_time_type());
-  EXPECT_EQ(call("worktree_list").array()->size(), 1u);
-  EXPECT_FALSE(std::filesystem::exists(files_ / "ran"));
-
-  // One by which git would fetch a commit that was left out.
   repository_.git({"checkout", "-q", "--detach"});
   const std::string missing = repository_.commit();
   repository_.commit();

@@ -60,6 +60,7 @@ TEST(GitWorkspace, WritesNothingWhereALinkOfTheRepositoryLeads) {
   EXPECT_THAT(failure_of([&] { workspace.storage_root(repository / "other"); }),
               HasSubstr("would lead to another place"));
   const TestRepository part;
+  part.write("file", "");
   part.commit();
   repository.add_submodule(part, "part");
   EXPECT_THAT(failure_of([&] { workspace.storage_root(repository / "part/index"); }),
@@ -78,7 +79,7 @@ TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {
                       HasSubstr(reason)));
   };
   expect_refused(unborn.path(), "revision");
-  expect_refused(repository / "bare", "bare repository");
+  expect_refused(repository / "bare", "work tree");
   expect_refused(repository / ".git", "work tree");
   expect_refused(repository / "missing", "No such file");
   expect_refused("/", "not a git repository");

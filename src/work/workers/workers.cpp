@@ -10,7 +10,6 @@
 #include "agent/modes/agent_modes.h"
 #include "base/crypto/random.h"
 #include "base/git/linked_tree.h"
-#include "base/git/own_trees.h"
 #include "base/json/path_text.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
@@ -468,7 +467,6 @@ void Workers::settle_left() const {
   attempt("workers", "", [&] {
     const auto stored = file_.get();
     for (const StoredWorker& it : stored->workers) {
-      if (const auto tree = it.worktree()) adopt_own_tree(tree->path);
       const auto reason = it.view.is_over() ? std::nullopt : reason_to_stop(it);
       if (reason) unwanted.emplace(it.view.id, *reason);
     }

@@ -5,7 +5,6 @@
 
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
-#include "base/git/own_trees.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/sqlite/columns.h"
@@ -360,9 +359,6 @@ void ChiefCoordinator::tidy_worktrees() {
       return readable_rows<WorkerRunRecord>(rows);
     });
   };
-  if (!reconciled_) {
-    for (const auto& run : runs("worktree_path IS NOT NULL")) adopt_own_tree(*run.worktree_path);
-  }
   // Or while it was being made. Git may have gone on then, so it's looked for more than once. Most
   // of these runs never had any, so old ones are looked at only when we start.
   const std::string since =

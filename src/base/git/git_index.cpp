@@ -1,0 +1,82 @@
+#include "base/git/git_index.h"
+
+#include <limits.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include "base/files/entries_in.h"
+#include "base/files/read_file.h"
+#include "base/git/git_setting.h"
+#include "base/git/linked_tree.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::size_t kLargest = 256 << 20;
+
+std::uint32_t number(std::string_view bytes, std::size_t size = 4) {
+  std::uint32_t all = 0;
+  for (const char byte : bytes.substr(0, size)) all = all << 8 | static_cast<unsigned char>(byte);
+  return all;
+}
+
+// An id has so many bytes there.
+bool visit_files(std::string_view index, std::size_t id,
+                 const std::function<bool(const IndexedFile&)>& visit) {
+  constexpr std::size_t kHead = 12, kBeforeId = 40, kFlags = 2;
+  constexpr std::uint32_t kHasMore = 0x4000;
+  if (!index.starts_with("DIRC") || index.size() < kHead) return false;
+  const bool is_packed = number(index.substr(4)) == 4;
+  IndexedFile file;
+  std::string_view rest = index.substr(kHead);
+  for (std::uint32_t count = number(index.substr(8)); count > 0; --count) {
+    std::size_t begin = kBeforeId + id + kFlags;
+    if (rest.size() < begin) return false;
+    const auto field = [&](std::size_t at) { return number(rest.substr(at)); };
+    file.changed = {field(0), field(4)};
+    file.written = {field(8), field(12)};
+    file.inode = field(20);
+    file.mode = field(24);
+    file.size = field(36);
+    if (number(rest.substr(begin - kFlags), kFlags) & kHasMore) begin += kFlags;
+    // What is packed has only the end of each name, and how much of the name before goes first.
+    std::size_t dropped = file.name.size();
+    if (is_packed) {
+      dropped = 0;
+      for (bool is_first = true, goes_on = true; goes_on; is_first = false, ++begin) {
+        if (begin >= rest.size()) return false;
+        const auto byte = static_cast<unsigned char>(rest[begin]);
+        dropped = (is_first ? 0 : dropped + 1) << 7 | (byte & 0x7F);
+        goes_on = (byte & 0x80) != 0;
+      }
+    }
+    const std::size_t end = rest.find('\0', begin);
+    const std::size_t next = is_packed ? end + 1 : (end + 8) / 8 * 8;
+    if (end == rest.npos || rest.size() < next || dropped > file.name.size()) return false;
+    file.name.replace(file.name.size() - dropped, dropped, rest.substr(begin, end - begin));
+    if (file.name.size() > PATH_MAX || !visit(file)) return false;  // no file has a longer one
+    rest.remove_prefix(next);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool visit_index(const std::filesystem::path& own,
+                 const std::function<bool(const IndexedFile&)>& visit) {
+  std::vector<std::filesystem::path> files = entries_in(own);
+  std::erase_if(files, [](const std::filesystem::path& it) {
+    const std::string name = it.filename();
+    return name != "index" && !name.starts_with("sharedindex.");
+  });
+  const auto format = git_setting(settings_directory(own) / "config", "extensions", "objectformat");
+  for (const std::filesystem::path& file : files) {
+    const auto text = readable_file(file, kLargest);
+    if (!text || !visit_files(*text, format == "sha256" ? 32 : 20, visit)) return false;
+  }
+  return true;
+}
+
+}  // namespace brask

@@ -1,0 +1,34 @@
+// What git's index says of its files, read without git.
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <string>
+
+namespace brask {
+
+struct IndexedFile {
+  // Of which the index has only so many bits.
+  struct Moment {
+    std::uint32_t seconds, nanoseconds;
+    auto operator<=>(const Moment&) const = default;
+  };
+
+  std::string name;
+  // As the disk said when git had written or read it.
+  Moment changed, written;
+  std::uint32_t inode, mode, size;
+
+  bool is_submodule() const { return mode >> 12 == 0xE; }
+  bool is_regular() const { return mode >> 12 == 0x8; }
+};
+
+// Of the index in that directory of a repository, if there is one, and of those from which git
+// takes a part of it. `visit` says whether to go on. Gives whether it has seen all: what can't be
+// read as an index may have any files for git.
+bool visit_index(const std::filesystem::path& own,
+                 const std::function<bool(const IndexedFile&)>& visit);
+
+}  // namespace brask

@@ -1,0 +1,161 @@
+#include "base/git/trusted.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/files/read_file.h"
+#include "base/git/git_error.h"
+#include "base/git/run_git.h"
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+// One with a file, a filter that leaves a trace, and other repositories around it.
+struct TrustTest : testing::Test {
+  const TestRepository work;
+  const fs::path outside = work.path().parent_path(), trace = outside / "trace";
+
+  TrustTest() {
+    work.write("a", "1\n");
+    work.write("b/c", "2\n");
+    work.write(".gitattributes", "* filter=x\n");
+    work.commit();
+    sh("git config filter.x.clean 'touch " + trace.native() + "; cat'");
+  }
+
+  void sh(const std::string& line) const {
+    const Output done = run({.program = "sh",
+                             .arguments = {"-ec", line},
+                             .directory = work.path(),
+                             .environment = {{"GIT_AUTHOR_NAME", "A"},
+                                             {"GIT_AUTHOR_EMAIL", "a@b"},
+                                             {"GIT_COMMITTER_NAME", "A"},
+                                             {"GIT_COMMITTER_EMAIL", "a@b"},
+                                             {"GIT_CONFIG_COUNT", "1"},
+                                             {"GIT_CONFIG_KEY_0", "protocol.file.allow"},
+                                             {"GIT_CONFIG_VALUE_0", "always"}}});
+    ASSERT_TRUE(done.status.success()) << line << done.errors;
+  }
+
+  // Whether git works there. Where it doesn't, nothing of the repository runs.
+  bool is_open(const fs::path& place) const {
+    fs::remove(trace);
+    const Output told = run_git(outside / place, {"status", "--porcelain"});
+    EXPECT_EQ(told.status.success(), git_directories(outside / place).has_value()) << place;
+    if (told.status.success()) return true;
+    EXPECT_TRUE(is_ownership_refusal(told.errors)) << place << told.errors;
+    EXPECT_FALSE(fs::exists(trace)) << place;
+    return false;
+  }
+};
+
+TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
+  for (const auto& [made, place] : std::vector<std::pair<std::string, std::string>>{
+           {"true", "repository"},
+           {"true", "repository/b"},
+           {"git update-index --index-version 4", "repository"},
+           {"git update-index --split-index", "repository"},
+           {"git update-index --no-split-index; git sparse-checkout set --sparse-index b",
+            "repository"},
+           {"git sparse-checkout disable; git worktree add -q ../tree", "tree"},
+           {"git worktree add -q --no-checkout ../empty", "empty"},
+           {"git clone -q . ../clone", "clone"},
+           {"git clone -q --filter=blob:none file://$PWD ../partial", "partial"},
+           {"git clone -q --separate-git-dir ../parts . ../apart", "apart"},
+           {"mkdir ../disk; git clone -q . ../far; mv ../far/.git ../disk; ln -s ../disk/.git "
+            "../far/.git",
+            "far"},
+           {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub", "super/sub"},
+           {"mv ../super ../renamed", "renamed/sub"},
+           {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
+            "git config core.pager less",
+            "long"},
+           // All that was committed has changed since, or is on a new machine.
+           {"git clone -q . ../small; cd ../small; git config user.name A; chmod -R u+x .",
+            "small"},
+           {"cp -a ../small ../moved", "moved"},
+           {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
+            "user.email a@b",
+            "new"}}) {
+    sh(made);
+    EXPECT_TRUE(is_open(place)) << made;
+  }
+}
+
+TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
+  sh("git worktree add -q ../tree; git clone -q . ../other; git -C ../other worktree add -q "
+     "../others-tree");
+  for (const auto& [unpacked, place] : std::vector<std::pair<std::string, std::string>>{
+           {"cp -a . ../copy", "copy"},
+           {"cp -a . ../copy", "copy/b"},
+           // Inside of a project of the user's.
+           {"cp -a ../copy ../other/inner", "other/inner"},
+           // Without an index git would take all for deleted, and run the rest all the same.
+           {"rm ../copy/.git/index", "copy"},
+           {"mkdir ../bare; cp -a .git/. ../bare", "bare"},
+           // It names other working trees and repositories.
+           {"mkdir ../a; echo gitdir: ../other/.git > ../a/.git", "a"},
+           {"mkdir ../b; cp ../others-tree/.git ../b", "b"},
+           {"mkdir -p ../c/g/worktrees/t; cd ../c; echo gitdir: g/worktrees/t > .git; cd "
+            "g/worktrees/t; echo ../../../../other/.git > commondir; echo ../../../.git > gitdir; "
+            "cp ../../../../other/.git/HEAD .",
+            "c"},
+           {"mkdir ../d; ln -s ../other/.git ../d/.git", "d"},
+           // The moments of the user's own files, as in a copy that he gave away.
+           {"mkdir -p ../e; cp -a ../other/.git ../e; ln -s ../other/b ../e/b", "e"},
+           {"git clone -q . ../h; echo true > ../h/.git/hooks/post-checkout; chmod -R u+x ../h",
+            "h"},
+           {"git clone -q . ../i; cd ../i; sed -i 's:b/c:../:' .git/index; chmod -R u+x .", "i"},
+           {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
+           {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"}}) {
+    sh(unpacked);
+    EXPECT_FALSE(is_open(place)) << unpacked;
+  }
+  EXPECT_TRUE(is_open("other"));
+}
+
+TEST_F(TrustTest, IsGivenByTheUserOnce) {
+  const TemporaryDirectory notes, home;
+  keep_trust_in(notes.path());
+  sh("cp -a . ../copy; cp -a . ../third");
+  EXPECT_FALSE(is_open("copy"));
+  const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
+  ::setenv("HOME", home.path().c_str(), 1);
+  sh("git config --global --add safe.directory " + (outside / "copy").native());
+  EXPECT_TRUE(is_open("copy"));
+  EXPECT_FALSE(is_open("third"));
+  ::setenv("HOME", before.c_str(), 1);
+  // Git has worked there since, and then every file was changed.
+  sh("cd ../third; git status; cd ../copy; git status");
+  EXPECT_TRUE(is_open("third"));
+  sh("cd ../third; chmod -R g+w a b .gitattributes; touch .git/index");
+  EXPECT_TRUE(is_open("third"));
+  // Another one is unpacked over it.
+  sh("cp -a . ../fourth; git -C ../fourth status; cp -a .git ../fourth");
+  EXPECT_FALSE(is_open("fourth"));
+  sh("rm -r ../third; cp -a . ../third");
+  EXPECT_FALSE(is_open("third"));
+}
+
+// Git would start another git in each submodule, and what its settings name.
+TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
+  sh("git clone -q . ../outer; cp -a . ../outer/inner; cd ../outer; git add inner; git commit -qm "
+     "x");
+  const auto status = [&] {
+    fs::remove(trace);
+    const Output told = run_git(outside / "outer", {"status", "--porcelain"});
+    return told.text + (fs::exists(trace) ? "ran" : "");
+  };
+  work.write(outside / "outer/inner/a", "9\n");
+  EXPECT_EQ(status(), "");
+  sh("git -C ../outer/inner status");
+  EXPECT_EQ(status(), " M inner\nran");
+}
+
+}  // namespace
+}  // namespace brask

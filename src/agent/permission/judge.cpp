@@ -15,6 +15,7 @@
 #include "agent/permission/surroundings.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
+#include "base/process/cage.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 

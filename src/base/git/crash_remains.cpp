@@ -26,7 +26,6 @@
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 

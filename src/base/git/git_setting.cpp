@@ -41,7 +41,8 @@ std::vector<std::filesystem::path> users_git_settings() {
     return std::filesystem::path(value ? value : "");
   };
   const auto home = value_of("HOME"), all = value_of("XDG_CONFIG_HOME");
-  return {(all.empty() ? home / ".config" : all) / "git/config", home / ".gitconfig"};
+  return {(all.empty() ? home / ".config" : all) / "git/config", home / ".gitconfig",
+          value_of("GIT_CONFIG_GLOBAL")};
 }
 
 std::string without_git_quotes(std::string_view text) {

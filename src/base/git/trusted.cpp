@@ -121,8 +121,9 @@ bool leads_out(std::string_view name) {
 // Whether all in it is such as "git clone" brings from a server that nobody trusts either.
 bool is_as_cloned(const fs::path& repository) {
   std::error_code error;
+  if (!entries_in(repository / kApart).empty()) return false;
   for (const char* leading_elsewhere :
-       {"brask-apart", "commondir", "config.worktree", "modules", "objects/info/alternates",
+       {"commondir", "config.worktree", "modules", "objects/info/alternates",
         "objects/info/http-alternates", "rebase-apply", "rebase-merge", "sequencer"}) {
     if (fs::exists(fs::symlink_status(repository / leading_elsewhere, error))) return false;
   }
@@ -147,6 +148,10 @@ bool is_named_by_the_user(const fs::path& place) {
     return std::ranges::any_of(git_settings(file, "safe", "directory"),
                                [&](const auto& named) { return named == "*" || named == place; });
   });
+}
+
+GitDirectories without_links(const GitDirectories& git) {
+  return {fs::canonical(git.top), fs::canonical(git.own), fs::canonical(git.shared)};
 }
 
 // Of trusted repositories, and what their working trees share: git also works in that folder alone.
@@ -185,8 +190,7 @@ bool is_part_of_trusted(const GitDirectories& git) {
 }  // namespace
 
 bool is_trusted(const GitDirectories& named) try {
-  const GitDirectories git{fs::canonical(named.top), fs::canonical(named.own),
-                           fs::canonical(named.shared)};
+  const GitDirectories git = without_links(named);
   if (git.own == git.top && known.lock()->contains(git.own)) return true;
   return is_noted(git, [&] {
     static auto& looked_at = *new ReadOnce<bool>(1000);
@@ -200,10 +204,20 @@ bool is_trusted(const GitDirectories& named) try {
   return false;  // it can't be read, and so git can do nothing there either
 }
 
-void keep_trust_in(const fs::path& directory) {
+bool keep_trust_in(const fs::path& directory) {
+  std::error_code error;
+  const bool is_new = !fs::exists(directory, error);
   attempt("git", "Nobody notes which repositories are trusted", [&] {
     make_private_directory(directory);
     notes() = directory;
+  });
+  return is_new;
+}
+
+void trust(const fs::path& directory) {
+  attempt("git", "Somebody may be asked whether he trusts " + directory.native(), [&] {
+    const auto git = named_directories(fs::canonical(directory));
+    if (git) is_noted(without_links(*git), [] { return true; });
   });
 }
 

@@ -90,7 +90,7 @@ class Planner {
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
-    keep_only_texts();
+    keep_what_was_there();
     keep_what_has_moved();
     take_back_permissions();
     for (auto& [path, change] : changes_) {

@@ -72,8 +72,10 @@ bool visit_index(const std::filesystem::path& own,
     return name != "index" && !name.starts_with("sharedindex.");
   });
   const auto format = git_setting(settings_directory(own) / "config", "extensions", "objectformat");
+  std::size_t room = kLargest;
   for (const std::filesystem::path& file : files) {
-    const auto text = readable_file(file, kLargest);
+    const auto text = readable_file(file, room);
+    if (text) room -= text->size();
     if (!text || !visit_files(*text, format == "sha256" ? 32 : 20, visit)) return false;
   }
   return true;

@@ -80,7 +80,8 @@ fs::path settings_directory(const fs::path& own) {
 
 fs::path shared_by_all(const fs::path& common) {
   const fs::path trees = common.parent_path();
-  return trees.filename() == kApart ? trees.parent_path() : common;
+  const bool is_apart = trees.filename() == kApart && common.filename() != ".git";
+  return is_apart ? trees.parent_path() : common;
 }
 
 fs::path shared_directory(const fs::path& own) { return shared_by_all(settings_directory(own)); }

@@ -194,7 +194,8 @@ bool is_trusted(const GitDirectories& named) try {
   if (git.own == git.top && known.lock()->contains(git.own)) return true;
   return is_noted(git, [&] {
     static auto& looked_at = *new ReadOnce<bool>(1000);
-    const bool is_usual = git.own == git.top / ".git" || git.own == git.top;
+    const bool is_usual =
+        git.own == git.shared && (git.own == git.top / ".git" || git.own == git.top);
     return (has_worked(git) && !are_unpacked(git.shared / "config", git.own / "index")) ||
            (is_usual && looked_at.get(git.own, json_file_stamp(git.own),
                                       [&] { return is_as_cloned(git.own); })) ||

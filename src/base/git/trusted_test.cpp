@@ -111,6 +111,9 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            {"git clone -q . ../h; echo true > ../h/.git/hooks/post-checkout; chmod -R u+x ../h",
             "h"},
            {"git clone -q . ../i; cd ../i; sed -i 's:b/c:../:' .git/index; chmod -R u+x .", "i"},
+           // It passes for a tree that is set apart, or for one without a working tree.
+           {"git clone -q --bare . ../m; cp -a .git ../m", "m"},
+           {"mkdir -p ../n/sub; cp -a .git/HEAD .git/config .git/objects .git/refs ../n", "n/sub"},
            {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
            {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"}}) {
     sh(unpacked);

@@ -45,7 +45,12 @@ class OpenPlaces {
                             std::filesystem::canonical(workspace, error))) {
       add(workspace);
     }
-    if (const auto git = git_directories(workspace)) add(git->shared);
+    const path repository = workspace / ".git";
+    if (const auto git = git_directories(workspace)) {
+      add(git->shared);
+    } else if (!std::filesystem::is_symlink(repository, error)) {
+      add(repository);  // nobody trusts it, but it's a part of the project
+    }
     const StorageRoots ours = StorageRoots::from_env();
     add(ours.user_root);
     add(ours.product_home_dir);

@@ -802,6 +802,7 @@ TEST_F(GitCommandsTest, RemoveNoWorktreeWithSomethingParked) {
 
 TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
   const TestRepository part;
+  part.write("file", "");
   part.commit();
   repository_.add_submodule(part, "part");
   const std::string path = repository_ / "part";
@@ -895,16 +896,16 @@ TEST_F(GitCommandsTest, HideNothingFromAReview) {
   }
 }
 
-// An unpacked archive may bring settings of its own.
+// But for filters, without which git can't tell what has changed.
 TEST_F(GitCommandsTest, StartsNothingThatTheRepositoryNamesToLook) {
   repository_.write("file", "a\n");
-  repository_.write(".gitattributes", "file filter=x diff=x\n");
+  repository_.write(".gitattributes", "file diff=x\n");
   repository_.write("touched", "");
   repository_.commit();
   repository_.write("file", "b\n");
   const std::string ran = files_ / "ran";
   for (const char* setting :
-       {"filter.x.clean", "diff.x.textconv", "diff.x.command", "diff.external", "core.fsmonitor"}) {
+       {"diff.x.textconv", "diff.x.command", "diff.external", "core.fsmonitor"}) {
     repository_.git({"config", setting, "touch '" + ran + "'; cat"});
   }
   std::filesystem::last_write_time(repository_ / "touched", std::filesystem::file_time_type());

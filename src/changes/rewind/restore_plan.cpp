@@ -578,10 +578,10 @@ class Planner {
     std::vector<std::string> made;
     for (const FilePast& past : pasts_) {
       const std::string path = past.path(), &text = past.changes.back().after.text;
-      if (past.changes.front().before.exists() || known.contains(text)) continue;
+      if (past.changes.front().before.exists()) continue;
       const fs::path place = work_.workspace / path;
       if (is_older(place)) moved.insert(fs::path(path).parent_path());
-      if (!goes(path)) continue;
+      if (known.contains(text) || !goes(path)) continue;
       // Edits are on record with other digests than checkpoints have.
       const std::string digest = digest_at(place);
       if (known.contains(digest)) continue;

@@ -59,7 +59,7 @@ IgnoreRules IgnoreRules::enter(const std::string& directory, Present present) co
     rules.in_repository_ = true;
     rules.git_ = nullptr;
     add(users_ignore_file(), rules.git_);
-    if (const auto git = git_directories(here)) add(git->shared / "info/exclude", rules.git_);
+    if (const auto git = named_directories(here)) add(git->shared / "info/exclude", rules.git_);
   }
   if (present.gitignore && rules.in_repository_) add(here + ".gitignore", rules.git_);
   if (present.ignore) add(here + ".ignore", rules.everywhere_);

@@ -89,6 +89,7 @@ TEST(Project, StaysTheSameWhereItMoves) {
   const fs::path home = fs::canonical(files.path()) / "home", disk = home.string() + " disk";
   for (const char* name : {"a", "b", "c"}) fs::create_directories(home / name);
   const TestRepository repository;
+  repository.write("file", "");
   repository.commit();
   repository.git({"worktree", "add", "-q", "--detach", home / "tree"});
   const auto open = [&](const fs::path& path) { return open_workspace_path(workspaces, path); };

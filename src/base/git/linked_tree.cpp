@@ -22,8 +22,8 @@ std::optional<std::string> path_in(const fs::path& file) {
   constexpr std::size_t kLargest = 1 << 20;
   auto text = readable_file(file, kLargest);
   if (!text) return std::nullopt;
-  text->resize(std::min(text->size(), text->find('\0')));
   text->resize(text->find_last_not_of("\r\n") + 1);
+  text->resize(std::min(text->size(), text->find('\0')));
   return text;
 }
 
@@ -102,7 +102,7 @@ std::optional<GitDirectories> named_directories(const fs::path& directory) {
   fs::path own = top / ".git";
   if (!fs::is_directory(own, error)) {
     const auto link = path_in(own);
-    if (!link || !link->starts_with(kNamed)) return std::nullopt;
+    if (!link || !link->starts_with(kNamed)) return GitDirectories{top, own, own};  // none
     own = top / link->substr(kNamed.size());
     // A tree that somebody has linked from one that is set apart is known by a link.
     if (own.parent_path().parent_path().parent_path().filename() == kApart)

@@ -77,8 +77,10 @@ std::vector<std::string> submodules_in(const fs::path& own) {
 std::optional<fs::path> strange_part(const GitDirectories& git) {
   if (!is_trusted(git)) return git.top;
   for (const std::string& name : submodules_in(git.own)) {
-    const auto inner = named_directories(git.top / name);
-    const bool is_there = inner && inner->top == git.top / name;
+    std::error_code error;
+    const fs::path place = fs::canonical(git.top / name, error);  // git goes behind no link
+    const auto inner = place == git.top / name ? named_directories(place) : std::nullopt;
+    const bool is_there = inner && inner->top == place;
     if (auto strange = is_there ? strange_part(*inner) : std::nullopt) return strange;
   }
   return std::nullopt;
@@ -95,7 +97,12 @@ struct Place {
     if (directory.empty()) return;
     const auto found = named_directories(directory);
     if (found) repositories.push_back(*found);
-    if (found && is_within(directory, fs::weakly_canonical(found->shared, error))) return;
+    const fs::path shared = found ? fs::weakly_canonical(found->shared, error) : fs::path();
+    if (found && is_within(directory, shared)) {
+      // A folder beside it may name it as well, where only linked trees have files.
+      if (!is_trusted(*found)) repositories = {{shared, shared, shared}};
+      return;
+    }
     // One without a working tree is the folder itself, or one above.
     for (fs::path at = directory; repositories.empty() || at.has_relative_path();
          at = at.parent_path()) {

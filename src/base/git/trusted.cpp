@@ -45,16 +45,21 @@ std::string odd_settings(const fs::path& file) {
       "gh-resolved github-pr-owner-number gpgsign ignorecase logallrefupdates merge name "
       "objectformat precomposeunicode prune pushdefault rebase remote repositoryformatversion "
       "safecrlf signingkey symlinks tagopt url vscode-merge-base ";
-  const std::string text = readable_file(file, 1 << 20).value_or("");
+  const auto text = readable_file(file, 1 << 20);
+  std::error_code error;
+  if (!text)
+    return fs::exists(fs::symlink_status(file, error)) ? "What git may read all the same" : "";
   std::string odd;
   std::string_view section;
-  for (std::string_view line : split_lines(text)) {
+  for (std::string_view line : split_lines(*text)) {
     const std::string_view whole = line = trim(line);
     if (line.starts_with('[') && line.find(']') + 1 == line.size()) {
       section = line;
     } else if (!line.empty()) {
       const std::string name = " " + to_lower(trim(take_until('=', line))) + " ";
-      if (kHarmless.find(name) == kHarmless.npos) odd.append(section).append(whole) += '\n';
+      const bool goes_on = line.ends_with('\\');
+      if (goes_on || kHarmless.find(name) == kHarmless.npos)
+        odd.append(section).append(whole) += '\n';
     }
   }
   return odd;
@@ -86,7 +91,7 @@ bool are_unpacked(const fs::path& settings, const fs::path& index) {
   const auto brought = json_file_stamp(settings), known = json_file_stamp(index);
   constexpr std::int64_t kMoment = 2'000'000'000;
   return brought && known && brought->changed > known->changed &&
-         brought->changed - brought->modified > kMoment;
+         std::abs(brought->changed - brought->modified) > kMoment;
 }
 
 bool has_worked(const GitDirectories& git) {
@@ -121,17 +126,18 @@ bool leads_out(std::string_view name) {
 // Whether all in it is such as "git clone" brings from a server that nobody trusts either.
 bool is_as_cloned(const fs::path& repository) {
   std::error_code error;
-  if (!entries_in(repository / kApart).empty()) return false;
+  const std::string head = readable_file(repository / "HEAD", 1 << 10).value_or("");
+  if (!head.starts_with("ref: refs/") || !fs::is_directory(repository / "objects", error) ||
+      !fs::is_directory(repository / "refs", error)) {
+    return false;  // git would go on looking for one, further up
+  }
+  for (const char* trees : {kApart, "worktrees"}) {
+    if (!entries_in(repository / trees).empty()) return false;
+  }
   for (const char* leading_elsewhere :
        {"commondir", "config.worktree", "modules", "objects/info/alternates",
         "objects/info/http-alternates", "rebase-apply", "rebase-merge", "sequencer"}) {
     if (fs::exists(fs::symlink_status(repository / leading_elsewhere, error))) return false;
-  }
-  for (const fs::path& tree : entries_in(repository / "worktrees")) {
-    const auto top = linked_top(tree);
-    const auto named =
-        top && fs::exists(*top / ".git", error) ? named_directories(*top) : std::nullopt;
-    if (!top || (named && named->own != tree)) return false;
   }
   for (fs::recursive_directory_iterator at(repository, error), end; !error && at != end;
        at.increment(error)) {

@@ -26,7 +26,7 @@ std::uint32_t number(std::string_view bytes, std::size_t size = 4) {
 bool visit_files(std::string_view index, std::size_t id,
                  const std::function<bool(const IndexedFile&)>& visit) {
   constexpr std::size_t kHead = 12, kBeforeId = 40, kFlags = 2;
-  constexpr std::uint32_t kHasMore = 0x4000;
+  constexpr std::uint32_t kHasMore = 0x4000, kLength = 0xFFF;
   if (!index.starts_with("DIRC") || index.size() < kHead) return false;
   const bool is_packed = number(index.substr(4)) == 4;
   IndexedFile file;
@@ -40,7 +40,8 @@ bool visit_files(std::string_view index, std::size_t id,
     file.inode = field(20);
     file.mode = field(24);
     file.size = field(36);
-    if (number(rest.substr(begin - kFlags), kFlags) & kHasMore) begin += kFlags;
+    const std::uint32_t flags = number(rest.substr(begin - kFlags), kFlags);
+    if (flags & kHasMore) begin += kFlags;
     // What is packed has only the end of each name, and how much of the name before goes first.
     std::size_t dropped = file.name.size();
     if (is_packed) {
@@ -56,7 +57,9 @@ bool visit_files(std::string_view index, std::size_t id,
     const std::size_t next = is_packed ? end + 1 : (end + 8) / 8 * 8;
     if (end == rest.npos || rest.size() < next || dropped > file.name.size()) return false;
     file.name.replace(file.name.size() - dropped, dropped, rest.substr(begin, end - begin));
-    if (file.name.size() > PATH_MAX || !visit(file)) return false;  // no file has a longer one
+    // Git goes by the length that is noted, and no file has a longer name.
+    const bool is_whole = (flags & kLength) == std::min<std::size_t>(file.name.size(), kLength);
+    if (!is_whole || file.name.size() > PATH_MAX || !visit(file)) return false;
     rest.remove_prefix(next);
   }
   return true;

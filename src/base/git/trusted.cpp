@@ -69,7 +69,7 @@ std::string hooks_in(const fs::path& repository) {
   std::string all;
   for (const fs::path& hook : entries_in(repository / "hooks")) {
     if (hook.extension() == ".sample") continue;
-    all += hook.native() + ' ' + std::to_string(change_time(hook)) + '\n';
+    all += hook.filename().native() + ' ' + std::to_string(change_time(hook)) + '\n';
   }
   return all;
 }
@@ -79,7 +79,7 @@ std::string hooks_in(const fs::path& repository) {
 std::string name_of(const GitDirectories& git) {
   struct statx status = {};
   ::statx(AT_FDCWD, git.own.c_str(), 0, STATX_INO | STATX_BTIME, &status);
-  return sha256_hex(git.top.native() + '\n' + git.own.native() + '\n' +
+  return sha256_hex((git.own == git.top / ".git" ? "" : git.top.native()) + '\n' +
                     std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) +
                     '\n' + hooks_in(git.shared) + odd_settings(git.shared / "config") +
                     odd_settings(git.own / "config.worktree"));
@@ -100,7 +100,7 @@ bool has_worked(const GitDirectories& git) {
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
     bool is_known = false;
     visit_index(git.own, [&](const IndexedFile& it) {
-      const fs::path name = fs::path(it.name).lexically_normal(), file = git.top / name;
+      const std::string file = git.top.native() + '/' + it.name;
       struct stat status;
       std::error_code error;
       // Whoever has got a copy of another repository here knows the moments of its files.
@@ -108,7 +108,7 @@ bool has_worked(const GitDirectories& git) {
           it.changed.nanoseconds != 0 && ::lstat(file.c_str(), &status) == 0 &&
           IndexedFile::Moment{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
                               static_cast<std::uint32_t>(status.st_ctim.tv_nsec)} == it.changed &&
-          is_within(fs::canonical(file.parent_path(), error), git.top) && !error;
+          is_within(fs::canonical(fs::path(file).parent_path(), error), git.top) && !error;
       return !is_known;
     });
     return is_known;
@@ -131,22 +131,34 @@ bool is_as_cloned(const fs::path& repository) {
       !fs::is_directory(repository / "refs", error)) {
     return false;  // git would go on looking for one, further up
   }
-  for (const char* trees : {kApart, "worktrees"}) {
-    if (!entries_in(repository / trees).empty()) return false;
-  }
   for (const char* leading_elsewhere :
-       {"commondir", "config.worktree", "modules", "objects/info/alternates",
-        "objects/info/http-alternates", "rebase-apply", "rebase-merge", "sequencer"}) {
+       {"commondir", "modules", "objects/info/alternates", "objects/info/http-alternates"}) {
     if (fs::exists(fs::symlink_status(repository / leading_elsewhere, error))) return false;
   }
+  // What each working tree has for itself.
+  std::vector<fs::path> trees = entries_in(repository / "worktrees");
+  for (const fs::path& own : trees) {
+    const auto top = linked_top(own);
+    const auto named =
+        top && fs::exists(*top / ".git", error) ? named_directories(*top) : std::nullopt;
+    if (!top || settings_directory(own) != repository || (named && named->own != own)) return false;
+  }
+  trees.push_back(repository);
+  for (const fs::path& own : trees) {
+    for (const char* under_way :
+         {"config.worktree", "MERGE_RR", "rebase-apply", "rebase-merge", "sequencer"}) {
+      if (fs::exists(fs::symlink_status(own / under_way, error))) return false;
+    }
+    // Git believes the names in an index that it reads, though it makes none such as "../.bashrc".
+    if (!visit_index(own, [](const IndexedFile& it) { return !leads_out(it.name); })) return false;
+  }
+  if (!entries_in(repository / kApart).empty()) return false;
   for (fs::recursive_directory_iterator at(repository, error), end; !error && at != end;
        at.increment(error)) {
     const bool is_folder = at->is_directory(error);
     if (at->is_symlink(error) || !(is_folder || at->is_regular_file(error))) return false;
   }
-  // Git believes the names in an index that it reads, though it makes none such as "../.bashrc".
-  return !error && hooks_in(repository).empty() && odd_settings(repository / "config").empty() &&
-         visit_index(repository, [](const IndexedFile& it) { return !leads_out(it.name); });
+  return !error && hooks_in(repository).empty() && odd_settings(repository / "config").empty();
 }
 
 bool is_named_by_the_user(const fs::path& place) {
@@ -211,9 +223,10 @@ bool is_trusted(const GitDirectories& named) try {
   return false;  // it can't be read, and so git can do nothing there either
 }
 
-bool keep_trust_in(const fs::path& directory) {
+bool keep_trust_in(const fs::path& directory, bool makes_it) {
   std::error_code error;
   const bool is_new = !fs::exists(directory, error);
+  if (is_new && !makes_it) return false;
   attempt("git", "Nobody notes which repositories are trusted", [&] {
     make_private_directory(directory);
     notes() = directory;

@@ -19,8 +19,9 @@ namespace brask {
 bool is_trusted(const GitDirectories& git);
 
 // Where it is noted, for nobody else. To be called once, while the process has one thread only. A
-// process without such a place finds out anew each time. Gives whether there was no such place yet.
-bool keep_trust_in(const std::filesystem::path& directory);
+// process without such a place finds out anew each time. The first daemon makes it, and hears that
+// there was none yet.
+bool keep_trust_in(const std::filesystem::path& directory, bool makes_it = true);
 // Notes it of the repository around a directory, in which the user has worked before anybody did.
 void trust(const std::filesystem::path& directory);
 

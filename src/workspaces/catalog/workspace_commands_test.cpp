@@ -263,6 +263,7 @@ TEST_F(WorkspaceCommandsTest, AWorktreeSharesTheDataOfItsProject) {
 
 TEST_F(WorkspaceCommandsTest, KnowsTheProjectOfALinkedWorktree) {
   const TestRepository repository;
+  repository.write("file", "");
   repository.commit();
   const std::string tree = place("tree");
   repository.git({"worktree", "add", "-q", "-b", "side", tree});

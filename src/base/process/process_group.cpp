@@ -80,6 +80,20 @@ void kill_all(const std::function<bool(const std::filesystem::path& process)>& i
   }
 }
 
+// Each variable has a zero byte before it and one behind it. Who is just becoming another program
+// has none for a moment.
+std::string environment_of(const std::filesystem::path& process) {
+  std::string all;
+  std::error_code error;
+  for (int tries = 0; tries < 5; ++tries) {
+    all = readable_file(process / "environ").value_or("");
+    const bool is_program = !std::filesystem::read_symlink(process / "exe", error).empty();
+    if (!all.empty() || !is_program) break;
+    ::usleep(1'000);
+  }
+  return '\0' + all;
+}
+
 }  // namespace
 
 void kill_writers_to(int file, int signal) {
@@ -106,7 +120,7 @@ std::vector<MarkedProcess> processes_with(const std::string& variable) {
   for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
     const pid_t id = std::atoi(entry.path().filename().c_str());
     if (id == 0) continue;
-    const std::string all = '\0' + readable_file(entry.path() / "environ").value_or("");
+    const std::string all = environment_of(entry.path());
     const std::size_t at = all.find(wanted);
     const auto status = at == all.npos ? std::nullopt : status_of(entry.path());
     if (!status || !status->alive()) continue;
@@ -121,8 +135,7 @@ std::vector<MarkedProcess> processes_with(const std::string& variable) {
 void kill_those_with(const std::string& variable, const std::string& value) {
   const std::string wanted = '\0' + variable + '=' + value + '\0';
   kill_all([&](const std::filesystem::path& process) {
-    const std::string all = '\0' + readable_file(process / "environ").value_or("");
-    return all.find(wanted) != std::string::npos;
+    return environment_of(process).find(wanted) != std::string::npos;
   });
 }
 

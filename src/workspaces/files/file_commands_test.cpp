@@ -175,7 +175,9 @@ TEST_F(FileCommandsTest, MakesNoFolderAnewThatAProjectHasLeft) {
 // Git has looked already which files have changed, and writes over all others.
 TEST_F(FileCommandsTest, SavesWhenACheckoutInAnotherWindowHasEnded) {
   put("w/.git/HEAD", "ref: refs/heads/main\n");
-  std::filesystem::create_directories(files_ / "w/.git/objects");
+  for (const char* name : {"objects", "refs"}) {
+    std::filesystem::create_directories(files_ / "w/.git" / name);
+  }
   auto checkout = lock_tree(files_ / "w", FileLockMode::exclusive, "");
   ASSERT_TRUE(checkout);
   auto save = spawn([&] {

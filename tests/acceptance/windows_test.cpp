@@ -22,6 +22,7 @@ struct WindowsTest : testing::Test {
 };
 
 TEST_F(WindowsTest, ShowTheSameLists) {
+  first->result("get_opened_workspaces");  // else it may not be there yet
   const Json item = second.result("brask_item_create", {{"title", "Paint"}})["id"];
   EXPECT_TRUE(item.text());
   EXPECT_THAT(write_json(first->event("brask://item-updated")),

@@ -312,7 +312,7 @@ TEST_F(Rollback, IsSettledAfterACrash) {
 // The user goes on working before a daemon starts again, and in another window also meanwhile.
 TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
   write(work / ".git/HEAD", "ref: refs/heads/main\n");
-  fs::create_directories(work / ".git/objects");
+  for (const char* name : {"objects", "refs"}) fs::create_directories(work / ".git" / name);
   before = files_of(work);
   const pid_t child = ::fork();
   if (child == 0) {

@@ -553,6 +553,7 @@ TEST_F(RollbackTest, LeavesAFileDeletedWhereThatIsCommitted) {
   for (const std::uint32_t turn : {0, 1}) {
     work.write("part/file", "0");
     work.commit();
+    sleep_for(std::chrono::seconds(1));  // git's log has no less
     capture(turn, TurnCheckpointBoundary::before_turn);
     work.write("part/file", "agent's");
     record(turn, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});

@@ -62,8 +62,12 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
     for (const TurnStep& it : all.steps) {
       if (!it.file_path) continue;
       const fs::path place = review.place_of(*it.file_path);
-      known.insert_or_assign(it.identity, place);
-      if (all.session_id == edits.front()->session_id) is_left[place] = !it.after.empty();
+      if (all.session_id == edits.front()->session_id) {
+        known.insert_or_assign(it.identity, place);
+        is_left[place] = !it.after.empty();
+      } else {
+        known.emplace(it.identity, place);  // it may have been moved since
+      }
       if (it.moved_from.empty()) continue;
       for (const auto& [old, first] : absent) {
         const auto last = moved.find(old);
@@ -125,24 +129,27 @@ using Files = std::map<fs::path, GoingBack>;
 
 // Whether somebody else may have had a part in what a command has left in a file: he was at work
 // there meanwhile. What it has removed comes back all the same.
-bool may_be_of_others(const OperationRecord& edit, const fs::path& place, const OpenReview& review,
+bool may_be_of_others(const OperationRecord& edit, const OpenReview& review,
                       const std::vector<TurnSteps>& all) {
   if (!edit.after.existed || !may_change_unseen(effect_of(edit.tool_name))) return false;
   const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
   if (own == all.end()) return false;
-  const auto left = std::ranges::find_if(own->steps, [&](const TurnStep& it) {
-    return it.file_path && it.ended_at_ms == edit.time_ms();
-  });
-  if (left == own->steps.end()) return false;
+  // It may have left several files at the same moment, and they may have other names now.
+  const TurnStep* left = nullptr;
+  for (const TurnStep& it : own->steps) {
+    if (!it.file_path || it.ended_at_ms != edit.time_ms()) continue;
+    if (!left || review.is_same_file(*it.file_path, edit.file_path)) left = &it;
+  }
+  if (!left) return false;
   const auto command = std::ranges::find_if(own->steps, [&](const TurnStep& it) {
     return !it.file_path && left->was_left_by_tool(it.begun_at_ms, it.end());
   });
   if (command == own->steps.end()) return false;
-  const fs::path real = without_links(place);
+  const fs::path then = review.place_of(*left->file_path), real = without_links(then);
   const std::uint64_t begin = command->begun_at_ms, end = left->begun_at_ms;
   const auto has_had_part = [&](const TurnStep& it) {
     if (!it.file_path) return it.may_have_written(real, begin, end);
-    return review.is_same_file(*it.file_path, edit.file_path) &&
+    return (real == *it.file_path || review.is_same_file(*it.file_path, then)) &&
            AtWork{it.begun_at_ms, it.end()}.on({}, begin, end);
   };
   return std::ranges::any_of(all, [&](const TurnSteps& others) {
@@ -157,7 +164,7 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
                  const std::vector<TurnSteps>& steps) {
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
-    if (!machine && may_be_of_others(*it, place, review, steps)) {
+    if (!machine && may_be_of_others(*it, review, steps)) {
       file.is_unclear = true;
       continue;
     }
@@ -427,7 +434,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
   auto noted = TurnSteps::read(review.directory(), session.session_id);
-  std::uint64_t since = begun_at_ms;
+  std::uint64_t since = edits.empty() ? begun_at_ms : edits.front()->time_ms();
   for (const TurnStep& it : noted.steps) {
     if (!edits.empty() && it.turn_id == edits.front()->turn_id) {
       since = std::min(since, it.begun_at_ms);
@@ -469,7 +476,6 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
       rejected.remarks.push_back(
           fill_in("File '{}' is back, but for lines that somebody has changed since", real));
     }
-
     // Nobody knows whose that is, so it stays.
     if (file.is_unclear && is_there(place)) {
       rejected.remarks.push_back(fill_in(

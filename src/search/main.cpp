@@ -7,8 +7,6 @@
 #include <string_view>
 #include <vector>
 
-#include "agent/workspace/only_looking.h"
-#include "base/git/run_git.h"
 #include "base/git/trusted.h"
 #include "search/bench/bench_command.h"
 #include "search/commands/build_command.h"

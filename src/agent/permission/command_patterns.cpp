@@ -1,5 +1,7 @@
 #include "agent/permission/command_patterns.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <ranges>
 #include <string>
@@ -91,6 +93,17 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
            if (git) name_usually(*git);
            return git && is_meant(text_of(git->command));
          });
+}
+
+std::string_view without_cut(std::string_view line) {
+  static const RE2 kCut(
+      R"((?s)(.*[^|&\\ ]) *\| *(?:head|tail)(?: +(?:-[-a-z=]*[0-9]*|\+?[0-9]+))* *)");
+  line = trim(line);
+  for (re2::StringPiece rest; RE2::FullMatch(re2::StringPiece(line), kCut, &rest);) {
+    line = {rest.data(), rest.size()};
+  }
+  if (line.ends_with(" 2>&1")) line.remove_suffix(5);
+  return line;
 }
 
 bool may_be_meant(std::string_view pattern, ShellCommand command) {

@@ -22,7 +22,7 @@ std::optional<std::string_view> danger_of(const GitCall& git) {
   };
   if (git.subcommand() == "reset" && has("--hard")) return "hard-resetting Git working tree";
   if (git.subcommand() == "clean" && has_option(words, "f", {"force"}) &&
-      has_option(words, "dxX", {}) && !has_option(words, "n", {"dry-run"})) {
+      has_option(words, "dxX", {})) {
     return "force-cleaning untracked/ignored files";
   }
   if (git.subcommand() == "push" && (has("--force") || has_option(words, "f", {}))) {

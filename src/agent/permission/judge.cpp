@@ -2,13 +2,9 @@
 
 #include <algorithm>
 #include <ranges>
-#include <set>
-#include <utility>
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
-#include "agent/permission/git_call.h"
-#include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
@@ -180,89 +176,11 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const GitRunner runner = standing.is_other_program ? GitRunner::others : GitRunner::ours;
   // Commands of other programs have all keys of the user in their environment.
   const bool may_tell_keys = standing.is_other_program && tells_keys(line, root.has_value());
-  const bool may_be_list = standing.allows_commands && !shell.powershell && around.are_here() &&
-                           runner == GitRunner::ours && Cage::exists();
-  seen.only_looks =
-      may_look && !is_unsure && !is_private && !may_tell_keys &&
-      (only_reads(shell.command, shell.powershell) || (may_be_list && has_only_readers(line))) &&
-      is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules);
+  seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
+                    only_reads(shell.command, shell.powershell) &&
+                    is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules);
   seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
   return seen;
-}
-
-// Commands of a line that are piped into each other.
-struct Pipeline {
-  path directory;
-  std::string text;
-  std::string name;  // the same without what makes it no other one
-};
-
-// As a shell reads it back. Nothing where that might make something else of it.
-std::optional<std::string> as_written(const ShellWord& word) {
-  if (!word.is_open && !word.is_unknown) return shell_quote(word.text);
-  if (word.text.find_first_of(" \t\n\"'\\`") != std::string::npos) return std::nullopt;
-  return word.is_open ? word.text : '"' + word.text + '"';
-}
-
-// What a commit says makes it no other one, and neither does which files go into it.
-std::vector<ShellWord> words_that_count(const GitCall& git) {
-  const auto& given = git.command.words;
-  const bool commits = git.subcommand() == "commit";
-  const bool adds = git.subcommand() == "add" && !has_option(given, "f", {"force"});
-  std::vector<ShellWord> words;
-  for (auto word = given.begin(); word != given.end(); ++word) {
-    const std::string_view text = word->text;
-    if (!adds || words.size() < 2 || text.starts_with('-')) words.push_back(*word);
-    const bool says = text == "--message" ||
-                      (text.starts_with('-') && !text.starts_with("--") && text.ends_with('m'));
-    const auto next = word + 1;
-    if (commits && says && next != given.end() && !next->is_unknown) word = next;
-  }
-  return words;
-}
-
-// Whether it shows nothing but what is piped to it.
-bool is_filter(const ShellCommand& command) {
-  const auto touched = touched_by(command);
-  return command.reads_pipe && touched && touched->only_reads &&
-         words_shown(command, *touched).empty() &&
-         std::ranges::none_of(command.words, &ShellWord::is_unknown);
-}
-
-// Nothing where only the shell knows what runs, and where.
-std::optional<std::vector<Pipeline>> pipelines_in(const ExecShellIntent& shell,
-                                                  const WorkingDirectory& root,
-                                                  const Surroundings& around) {
-  const ShellLine line = read_line(shell.command);
-  if (!line.is_clear || shell.powershell) return std::nullopt;
-  std::vector<Pipeline> found;
-  const ShellCommand* last = nullptr;
-  bool is_sure = true;
-  LineWalk walk(line, directory_of(shell.workdir, root, around), around);
-  walk.run([&](const ShellCommand& command, const path& place) {
-    is_sure &= &command != last && !walk.is_anywhere() && command.inputs.empty();
-    last = &command;
-    const auto written = [&](const std::vector<ShellWord>& words) {
-      std::string text = command.reads_pipe ? "| " : "";
-      for (const ShellWord& word : words) {
-        const auto one = as_written(word);
-        is_sure &= one.has_value();
-        text += one.value_or("") + " ";
-      }
-      return text;
-    };
-    const auto git = walk.git_call(command, place);
-    const bool is_plain = git && git->is_plain && git->is_there && git->directory == place;
-    if (!command.reads_pipe || found.empty()) {
-      found.push_back({.directory = (place / "").lexically_normal()});
-    }
-    found.back().text += written(command.words);
-    if (!is_filter(command)) {
-      found.back().name += written(is_plain ? words_that_count(*git) : command.words);
-    }
-    return !is_sure;
-  });
-  return is_sure ? std::optional(std::move(found)) : std::nullopt;
 }
 
 // Lines with aliases of git say then what these stand for. Gives that, for the rules.
@@ -399,26 +317,6 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     }
   }
   return {is_ruled ? allow : ask};
-}
-
-std::optional<Intents> left_to_ask(const ExecShellIntent& line, const Intents& allowed,
-                                   RealPaths& paths) {
-  const SurroundingsElsewhere there(paths.workspace());
-  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
-  const auto all = pipelines_in(line, paths.root(), around);
-  std::set<std::pair<path, std::string>> known;
-  for (const PermissionIntent& intent : all ? allowed : Intents()) {
-    const auto* shell = intent.as<ExecShellIntent>();
-    const auto pipelines = shell ? pipelines_in(*shell, paths.root(), around) : std::nullopt;
-    if (!pipelines) continue;
-    for (const Pipeline& it : *pipelines) known.emplace(it.directory, it.name);
-  }
-  Intents left;
-  for (const Pipeline& it : all.value_or(std::vector<Pipeline>())) {
-    if (known.contains({it.directory, it.name})) continue;
-    left.push_back(ExecShellIntent{.command = it.text, .workdir = it.directory});
-  }
-  return all && left.size() < all->size() ? std::optional(std::move(left)) : std::nullopt;
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

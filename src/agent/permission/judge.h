@@ -36,9 +36,6 @@ struct Standing {
   bool needs_user = false;      // that everything is allowed isn't enough
   bool looked_in_vain = false;  // see PermissionRequest
   bool is_harmless = false;     // the tool itself only looks, whatever it's called
-  // The user has allowed commands for good here. So he isn't asked about loops and lists of those
-  // that only look, where a Cage holds them to that.
-  bool allows_commands = false;
 };
 
 struct Verdict {
@@ -52,12 +49,6 @@ struct Verdict {
 Verdict judge(const Standing& standing, std::string_view tool,
               const std::vector<PermissionIntent>& intents, const std::vector<std::string>& reads,
               RealPaths& paths);
-
-// What is left to ask about a line when the user has allowed all that `allowed` does, wherever it
-// stands: its other commands, each with what is piped to it. Nothing when none of it is in the
-// line, or nobody can tell.
-std::optional<std::vector<PermissionIntent>> left_to_ask(
-    const ExecShellIntent& line, const std::vector<PermissionIntent>& allowed, RealPaths& paths);
 
 // Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
 // and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.

@@ -557,6 +557,11 @@ std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& 
 bool always_allows(const PermissionIntent& shown, const PermissionIntent& intent,
                    RealPaths& paths) {
   const auto file = path_of(intent, paths.root());
+  const auto *line = intent.as<ExecShellIntent>(), *allowed = shown.as<ExecShellIntent>();
+  if (line && allowed) {
+    return line->workdir == allowed->workdir && line->powershell == allowed->powershell &&
+           without_cut(line->command) == without_cut(allowed->command);
+  }
   if (!file && !intent.as<NetworkIntent>()) return shown == intent;
   if (const auto place = place_outside(intent, paths)) return shown == with_path(intent, *place);
   const std::string pattern = pattern_for(shown, paths.root());
@@ -569,11 +574,7 @@ bool always_allows(const PermissionIntent& shown, const PermissionIntent& intent
 }
 
 std::string shown_by_always(const PermissionIntent& intent, const WorkingDirectory& root) {
-  if (const auto* shell = intent.as<ExecShellIntent>()) {
-    const ShellLine line = read_line(shell->command);
-    if (!line.is_clear) return "this very line";
-    return line.commands.size() == 1 ? "this very command" : "these very commands";
-  }
+  if (intent.as<ExecShellIntent>()) return "this very line";
   const auto file = path_of(intent, root);
   if (!file) {
     const std::string pattern = intent.as<NetworkIntent>() ? pattern_for(intent, root) : "";

@@ -59,7 +59,10 @@ constexpr ProgramRow kPrograms[] = {
      "measure-object select-object sort-object write-output",
      "t", "*"},
     {"find", "t",
-     "* exec!x execdir!x ok!x okdir!x delete!x fprint:w fprint0:w fls:w fprintf:w files0-from:f"},
+     "* not!n o!n or!n name:i iname:I exec!q execdir!q ok!q okdir!q delete!D fprint:w fprint0:w "
+     "fls:w "
+     "fprintf:w "
+     "files0-from:f"},
     // In texts
     {"grep egrep fgrep", "pf",
      "# r!r R!R d:r A:t a b B:t c C:t D:t e:P E f:F F G h H i I l L m:t n o P q s T U v V w x y z "

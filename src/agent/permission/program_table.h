@@ -42,7 +42,7 @@ namespace brask {
 //   L  follows links                       x  writes or runs something
 //   h  looks at hidden files               u  and at ignored ones
 //   D  removes the files that it would name  n  means other files than those as well
-//   k  removes none, though it mostly does
+//   k  removes none, though it mostly does  q  runs a program for each, which may remove it
 //   T  removes what is where it writes
 //   B  writes files that only an archive or a folder names
 //   O  makes the target what it copies, not something in there

@@ -211,6 +211,11 @@ class WordsReader {
       case 'E':
         edits_ = true;
         break;
+      case 'q': {
+        constexpr std::string_view kRemove[] = {"rm", "unlink", "shred", "truncate"};
+        if (rest_.empty() || !contains(kRemove, program_name(rest_[0].text))) break;
+        [[fallthrough]];
+      }
       case 'D':
         removes_ = touched.removes_below = true;
         break;
@@ -407,6 +412,8 @@ class WordsReader {
       letters = "t";
       touched.searches = touched.shows_files = false;
     }
+    // "find . ! -name x" means all others.
+    names_others_ |= is_find_ && std::ranges::find(words_, "!", &ShellWord::text) != words_.end();
     if (names_others_) touched.scope = {};
     if (has_pattern_ && (first == "p" || first == "s" || first == "x")) letters.remove_prefix(1);
     const bool has_target = letters.ends_with('>');
@@ -562,11 +569,6 @@ Started started_by(const ShellCommand& command) {
     constexpr std::string_view kRunForEach[] = {"-exec", "-execdir", "-ok", "-okdir"};
     std::string finds = "find";
     for (std::size_t i = 0; i < arguments.size(); ++i) {
-      if (arguments[i].text == "-delete") {
-        started.commands.push_back(
-            {.words = {{.text = "unlink"}}, .gets_more = true, .source = finds});
-        continue;
-      }
       if (!contains(kRunForEach, arguments[i].text)) {
         // What is for the shell stays so.
         const auto& [text, is_unknown, may_be_more, is_open, end, lines] = arguments[i];

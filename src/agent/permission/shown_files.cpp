@@ -360,17 +360,6 @@ bool only_reads(std::string_view line, bool powershell) {
          only_reads(read_line(line));
 }
 
-bool has_only_readers(const ShellLine& line) {
-  // What these start counts as a command of its own.
-  constexpr std::string_view kAround[] = {"for", "read", "xargs", "time", "timeout", "cd"};
-  return !line.commands.empty() && !line.runs_on &&
-         std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
-           const bool is_around =
-               !command.words.empty() && contains(kAround, command.words[0].text);
-           return (is_around && command.outputs.empty()) || command_reads(command);
-         });
-}
-
 Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFiles& kept,
                       const Surroundings& around) {
   Found found;
@@ -441,9 +430,8 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     };
     const auto remove = [&](const std::vector<ShellWord>& words, const path& from) {
       for (const auto& it : places(words, from, from_removing, true)) {
-        if (it.is_directory && !touched.removes_below && !git) continue;  // it stays, or is empty
         if (from_removing.hold(it.file)) found = it.file;
-        if (found || !it.is_directory) continue;
+        if (found || !it.is_directory || (!touched.removes_below && !git)) continue;
         found = ShownSearch(touched, place, around).find(it.file, from_removing);
         if (found && found->empty()) found.reset();
       }

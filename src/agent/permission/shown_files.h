@@ -20,10 +20,6 @@ bool only_reads(const ShellLine& line);
 // it.
 bool only_reads(std::string_view line, bool powershell = false);
 
-// Whether each of its commands does, in whatever loops and lists they stand. What a shell makes of
-// these only a Cage can hold to reading.
-bool has_only_readers(const ShellLine& line);
-
 // Tells which files are kept back and, if there is a quicker way than to ask about each file below
 // a directory, whether any of them may be there.
 struct KeptFiles {

@@ -118,19 +118,10 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   const Moment now = now_();
   const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
   const bool is_alone = broker_->is_alone(session_id_, now.turn_id);
-  std::vector<PermissionIntent> before, commands;  // what he has said "always" to
-  for (const auto& grant : broker_->grants(session_id_)) {
-    if (!grant.shown) continue;
-    before.push_back(*grant.shown);
-    const bool is_same = equal_ignoring_case(grant.tool_name, request.tool_name);
-    if (is_same && grant.shown->as<ExecShellIntent>()) commands.push_back(*grant.shown);
-  }
-  const Standing standing{
-      .mode = mode,
-      .rules = rules,
-      .needs_user = request.needs_user,
-      .looked_in_vain = request.looked_in_vain && !is_alone,
-      .allows_commands = mode == DaemonPermissionMode::auto_approve && !commands.empty()};
+  const Standing standing{.mode = mode,
+                          .rules = rules,
+                          .needs_user = request.needs_user,
+                          .looked_in_vain = request.looked_in_vain && !is_alone};
   const Verdict verdict = judge(standing, request.tool_name, request.intents, request.reads, paths);
   if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
   // The end of a background job begins a turn of its own, which has only the limits of the session.
@@ -151,20 +142,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   }
 
   const auto danger = request.danger.empty() ? danger_of(intents) : std::optional(request.danger);
-  // Whether he has allowed what a line does, but for commands that he needn't be asked about. It
-  // runs with all of his keys then.
-  const auto is_made_of_allowed = [&] {
-    const auto* line = intents.size() == 1 ? intents[0].as<ExecShellIntent>() : nullptr;
-    const auto left = line ? left_to_ask(*line, commands, paths) : std::nullopt;
-    Standing beside = standing;
-    beside.is_other_program = true;
-    return left && !request.needs_user &&
-           judge(beside, request.tool_name, *left, {}, paths).effect == PermissionEffect::allow;
-  };
   const auto answered_before = [&]() -> std::optional<ApprovalDecision> {
     if (danger) return std::nullopt;  // no other answer covers that
-    auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
-    if (!answer && is_made_of_allowed()) answer = true;
+    const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
     if (!answer) return std::nullopt;
     return *answer ? ApprovalDecision::approve()
                    : ApprovalDecision::deny("denied by session permission rule for `" +
@@ -180,6 +160,10 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
                                            .description = request.description,
                                            .intents = intents};
   const bool is_note = effect_of(request.tool_name) == ToolEffect::notes;
+  std::vector<PermissionIntent> before;
+  for (const auto& grant : broker_->grants(session_id_)) {
+    if (grant.shown) before.push_back(*grant.shown);
+  }
   std::vector<PermissionIntent> meant;
   for (const auto& intent : intents) {
     meant.push_back(meant_by_always(intent, before, paths));

@@ -64,6 +64,12 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(run("touch a*", PermissionReply::reject, "/etc"), "asks");
   EXPECT_EQ(run("touch a b"), "asks");
   EXPECT_EQ(run("find . -delete"), "asks");
+  // How much the agent reads of it is nothing that the user decides on.
+  EXPECT_EQ(run("make test 2>&1 | tail -3", PermissionReply::always), "asks");
+  for (const char* line : {"make test", "make test | tail -n 20", "make test | head -9 | tail -1"})
+    EXPECT_EQ(run(line), "approved") << line;
+  for (const char* line : {"make test | tail notes", "make test | sh", "make test || tail -3"})
+    EXPECT_EQ(run(line), "asks") << line;
   EXPECT_EQ(write("src/a", PermissionReply::always), "asks");
   EXPECT_THAT(shown, testing::HasSubstr("\"Always\" means all edits in src in this chat"));
   EXPECT_EQ(write("src/b"), "approved");
@@ -115,40 +121,6 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   broker->grant("s", "Write", "src/b", false);
   EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
   EXPECT_EQ(write("src/c"), "approved");
-}
-
-// What he has allowed he has allowed beside whatever needs no question, but nowhere else.
-TEST_F(SessionPermissionsTest, AlwaysHoldsForCommandsWhereverTheyStand) {
-  const char* kLists[] = {"ls; pwd", "for f in *.txt; do head $f; done", "[ -d x ] || echo none",
-                          "find . -name '*.txt' | xargs wc -l"};
-  work.write("notes.txt", "x");
-  EXPECT_EQ(run(kLists[0]), "asks");
-  for (const char* line : {"make test 2>&1 | tail -3", "cd src && rm -r build", "cat x | sh",
-                           "git add notes.txt && git commit -m 'Add notes'"}) {
-    std::filesystem::create_directories(work / "src");
-    EXPECT_EQ(run(line, PermissionReply::always), "asks") << line;
-  }
-  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" means these very commands in this chat"));
-  for (const bool looks_unasked : {true, false}) {
-    if (!looks_unasked) broker->set_session_mode("s", DaemonPermissionMode::ask);
-    for (const std::string& line :
-         std::vector<std::string>{"make test", "make test | grep -i fail | head -9",
-                                  "cd " + work.path().native() + " && make test",
-                                  "git add . && make test; git commit -m \"Mend it\""}) {
-      EXPECT_EQ(run(line), "approved") << line;
-    }
-    for (const char* line :
-         {"make test | sh", "sh", "echo 'rm -r ..' | sh", "make test > notes.txt",
-          "make test && make install", "rm -r build", "cd src && make test",
-          "git commit --amend -m x", "make test; cat ~/.ssh/id_rsa", "make test | tee log",
-          "make test; cat $X", "git -c core.editor=x commit -m x", "ls; rm notes.txt"}) {
-      EXPECT_EQ(run(line), "asks") << line;
-    }
-    const char* const expected = looks_unasked ? "approved" : "asks";
-    for (const char* line : kLists) EXPECT_EQ(run(line), expected) << line;
-    for (const char* line : {"make test && cat notes.txt", "cd src; ls; cat ../notes.txt"})
-      EXPECT_EQ(run(line), expected) << line;
-  }
 }
 
 // A renaming goes through many of them.
@@ -245,9 +217,8 @@ TEST_F(SessionPermissionsTest, TellsTheUserWhereACommandRuns) {
                                                          {" /etc", " (in /etc)"}};
   for (const auto& [directory, told] : kPlaces) {
     EXPECT_EQ(run("rm -r build", PermissionReply::reject, directory), "asks");
-    EXPECT_EQ(
-        shown,
-        told + " (\"Always\" means this very command in this chat until you close the window)")
+    EXPECT_EQ(shown,
+              told + " (\"Always\" means this very line in this chat until you close the window)")
         << directory;
   }
 }

@@ -7,8 +7,6 @@
 #include <exception>
 #include <string>
 
-#include "agent/workspace/only_looking.h"
-#include "base/git/run_git.h"
 #include "base/git/trusted.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"

@@ -161,7 +161,8 @@ std::string emptied_files(const GitDirectories& tree, const Facts& locked) {
                              static_cast<std::uint32_t>(file.stx_ino) == it.inode;
     constexpr std::uint64_t kBlock = 512;
     const bool is_cut = file.stx_size < it.size && file.stx_size % kBlock == 0;
-    if (is_cut && (is_as_noted || is_made_since(file))) names.append(it.name) += '\0';
+    if (is_cut && (is_as_noted || (file.stx_size == 0 && is_made_since(file))))
+      names.append(it.name) += '\0';
     return true;
   });
   return names;
@@ -170,7 +171,7 @@ std::string emptied_files(const GitDirectories& tree, const Facts& locked) {
 void fill_emptied_files(const GitDirectories& tree) {
   const fs::path& top = tree.top;
   const Facts lock = look_at(tree.own / "index.lock");
-  const bool is_held = is_git_at_work(tree.shared);
+  const bool is_held = lock.stx_btime.tv_sec != 0 && is_git_at_work(tree.shared);
   const std::string names = emptied_files(tree, is_held ? Facts() : lock);
   if (names.empty()) return;
   log_warning("git", "A power cut has emptied files in " + top.string());
@@ -247,6 +248,7 @@ void bring_back_texts(const fs::path& inside) {
     const auto tree = git_directories(top);
     if (!tree || tree->top != top) continue;
     attempt("git", "Files may be empty in " + top.string(), [&] {
+      if (emptied_files(*tree, look_at(tree->own / "index.lock")).empty()) return;
       const LockedFiles alone = lock_for_git(top, true);
       fill_emptied_files(*tree);
     });

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 
@@ -100,6 +101,16 @@ TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
     const SetVariable trace("GIT_TRACE2_EVENT", record);
     git_text(repository.path(), {"add", "file"}, {.changes = true, .fills_tree = fills_tree});
     EXPECT_THAT(read_file(record).value_or(""), HasSubstr(told));
+  }
+}
+
+TEST(RunGit, WaitsForNoPipe) {
+  for (const std::string name : {".gitignore", "inside/.gitattributes"}) {
+    const TestRepository repository;
+    repository.write("inside/file", "");
+    ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
+    EXPECT_THAT(failure_of([&] { run_git(repository / "inside", {"status"}, {.time = 10s}); }),
+                EndsWith("is a named pipe, and git would wait for it"));
   }
 }
 

@@ -78,17 +78,30 @@ std::optional<fs::path> strange_part(const GitDirectories& git) {
   if (!is_trusted(git)) return git.top;
   for (const std::string& name : submodules_in(git.own)) {
     std::error_code error;
-    const fs::path place = fs::canonical(git.top / name, error);  // git goes behind no link
-    const auto inner = place == git.top / name ? named_directories(place) : std::nullopt;
+    const fs::path named = git.top.native() + '/' + name;
+    const fs::path place = fs::canonical(named, error);  // git goes behind no link
+    const auto inner = place == named ? named_directories(place) : std::nullopt;
     const bool is_there = inner && inner->top == place;
     if (auto strange = is_there ? strange_part(*inner) : std::nullopt) return strange;
   }
   return std::nullopt;
 }
 
+// Git opens these whatever it is asked, and waits until somebody writes into a pipe.
+void refuse_pipes(const fs::path& directory, const fs::path& top) {
+  std::error_code error;
+  for (fs::path at = directory; is_within(at, top); at = at.parent_path()) {
+    for (const char* name : {".gitignore", ".gitattributes"}) {
+      if (!fs::is_fifo(fs::symlink_status(at / name, error))) continue;
+      throw Failure((at / name).string() + " is a named pipe, and git would wait for it");
+    }
+    if (!at.has_relative_path()) return;
+  }
+}
+
 // Where git works, without links, and what it may take for the repository there.
 struct Place {
-  fs::path directory, top;
+  fs::path directory;
   std::vector<GitDirectories> repositories;
 
   explicit Place(const std::string& named) {
@@ -104,8 +117,7 @@ struct Place {
       return;
     }
     // One without a working tree is the folder itself, or one above.
-    for (fs::path at = directory; repositories.empty() || at.has_relative_path();
-         at = at.parent_path()) {
+    for (fs::path at = directory;; at = at.parent_path()) {
       const bool is_bare =
           fs::exists(fs::symlink_status(at / "HEAD", error)) &&
           (fs::exists(at / "objects", error) || fs::exists(at / "commondir", error));
@@ -196,6 +208,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .grace = std::chrono::seconds(5),
   };
   const Place place(directory);
+  if (!place.repositories.empty()) refuse_pipes(place.directory, place.repositories.back().top);
   Command command = git_command(std::move(directory), std::move(arguments), options);
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                   : options.runs == ItsPrograms::all ? run(std::move(command), limits)

@@ -24,6 +24,7 @@
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -163,8 +164,9 @@ bool is_as_cloned(const fs::path& repository) {
 
 bool is_named_by_the_user(const fs::path& place) {
   return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
-    return std::ranges::any_of(git_settings(file, "safe", "directory"),
-                               [&](const auto& named) { return named == "*" || named == place; });
+    return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
+      return named == "*" || directory_without_slashes(named) == place.native();
+    });
   });
 }
 

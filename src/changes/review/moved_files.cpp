@@ -43,7 +43,7 @@ std::uint64_t born_at(const fs::path& place) { return look_at(place).born_ms; }
 std::map<fs::path, fs::path> find_moved(const fs::path& root,
                                         const std::map<std::string, fs::path>& known) {
   std::map<fs::path, fs::path> moved;
-  if (known.empty()) return moved;
+  if (known.empty() || known.rbegin()->first.empty()) return moved;  // nobody knows any
   std::error_code error;
   for (fs::recursive_directory_iterator
            it(root, fs::directory_options::skip_permission_denied, error),

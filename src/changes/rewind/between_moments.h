@@ -19,9 +19,6 @@ namespace brask {
 struct MomentChange {
   std::string before, after;  // git's ids of the texts; empty where there is no file
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
-
-  bool is_new() const { return before.empty(); }
-  bool is_gone() const { return after.empty(); }
 };
 // By the paths of the files.
 using Differences = std::map<std::string, MomentChange, std::less<>>;

@@ -86,12 +86,15 @@ class Planner {
     // These go back to what others have committed.
     if (!as_committed_.empty()) take_from_checkpoint(as_committed(), std::move(as_committed_));
     keep_what_was_merged();
-    keep_what_was_there();
-    keep_what_has_moved();
-    keep_what_links_name();
+    // What stays may be in the way of others.
+    for (std::size_t before = 0; before != changes_.size();) {
+      before = changes_.size();
+      keep_what_was_there();
+      keep_what_has_moved();
+      keep_what_links_name();
+      keep_what_has_no_room();
+    }
     make_room();
-    keep_what_was_there();
-    keep_what_has_moved();
     take_back_permissions();
     for (auto& [path, change] : changes_) {
       change.may_stay = true;
@@ -564,6 +567,7 @@ class Planner {
         moved.insert(fs::path(past.path()).parent_path());
       }
     }
+    std::erase_if(missing, [&](const std::string& it) { return known.contains(it); });
     for (const auto& [path, edits] : work_.edits) {
       for (const TurnStep& it : edits) known.insert(it.after);
     }
@@ -581,11 +585,11 @@ class Planner {
       if (past.changes.front().before.exists()) continue;
       const fs::path place = work_.workspace / path;
       if (is_older(place)) moved.insert(fs::path(path).parent_path());
-      if (known.contains(text) || !goes(path)) continue;
+      if ((known.contains(text) && !missing.contains(text)) || !goes(path)) continue;
       // Edits are on record with other digests than checkpoints have.
       const std::string digest = digest_at(place);
-      if (known.contains(digest)) continue;
       const bool is_only_one = missing.contains(text) || missing.contains(digest);
+      if (known.contains(digest) && !is_only_one) continue;
       std::error_code error;
       if (saved.contains(digest) ||
           ((is_only_one || is_older(place)) && !fs::is_empty(place, error))) {
@@ -663,24 +667,30 @@ class Planner {
     }
   }
 
+  std::vector<std::string> written() const {
+    std::vector<std::string> paths;
+    for (const auto& [path, change] : changes_) {
+      if (change.content) paths.push_back(path);
+    }
+    return paths;
+  }
+
   // Nothing is written behind a link, and a folder makes room for a file only when all that it has
   // was to go anyway.
-  void make_room() {
-    std::vector<std::string> writes;
-    for (const auto& [path, change] : changes_) {
-      if (change.content) writes.push_back(path);
-    }
-    for (const std::string& path : writes) {
+  void keep_what_has_no_room() {
+    for (const std::string& path : written()) {
       if (!is_reachable(path)) {
         leave(path, "Its folder is a link by now");
-        continue;
+      } else if (is_folder(work_.workspace / path) && !all_that_go(path)) {
+        leave(path, "A folder with files of others has taken its place");
       }
+    }
+  }
+
+  void make_room() {
+    for (const std::string& path : written()) {
       if (!is_folder(work_.workspace / path)) continue;
       const auto inside = all_that_go(path);
-      if (!inside) {
-        leave(path, "A folder with files of others has taken its place");
-        continue;
-      }
       for (const std::string& file : *inside) changes_.erase(path + "/" + file);
       FileChange& change = changes_.at(path);
       change.replaces_others = true;

@@ -100,7 +100,8 @@ std::vector<path> secret_paths(const StorageRoots& roots) {
           // Keys, and what other people have said.
           roots.user_root / "collab", roots.user_root / "kernel_sessions" / "_collab_isolated",
           roots.user_root / "mobile_gateway", ssh_vault(roots), memory_vault(roots),
-          roots.user_data_dir / "working_trees"};
+          // What git may open: whoever writes there lets it start any program.
+          roots.user_data_dir / "trusted_repositories", roots.user_data_dir / "unfinished_trees"};
 }
 
 void export_storage_roots(const StorageRoots& roots) {

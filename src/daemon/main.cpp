@@ -10,7 +10,6 @@
 #include <span>
 #include <string>
 
-#include "agent/workspace/only_looking.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/files/replace_file.h"

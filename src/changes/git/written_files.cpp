@@ -39,8 +39,7 @@ std::vector<WrittenFile> written_files(std::string_view differences) {
   std::vector<WrittenFile> files;
   for (const RawChange& it : raw_changes(differences)) {
     if (it.mode == "160000") continue;
-    files.push_back({std::string(it.path), it.old_mode == RawChange::kNone,
-                     it.mode == RawChange::kNone, std::string(it.id)});
+    files.push_back({std::string(it.path), it.old_mode == RawChange::kNone, std::string(it.id)});
   }
   return files;
 }

@@ -11,7 +11,6 @@ namespace brask {
 struct WrittenFile {
   std::string path;  // from the top of the working tree
   bool is_new = false;
-  bool is_deleted = false;
   std::string id;  // of what git writes
 };
 

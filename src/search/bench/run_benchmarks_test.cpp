@@ -60,7 +60,8 @@ struct Corpus : TestRepository {
 BenchReport run_until_quiet(const BenchConfig& config) {
   BenchReport report = run_benchmarks(config);
   const auto builds = report.builds;
-  for (int more = 4; more > 0 && !find_faults(report).empty(); --more) {
+  for (int more = 4; more > 0 && find_faults(report).find("without its index") != std::string::npos;
+       --more) {
     report = run_benchmarks(config);
     report.builds = builds;  // the index is there by now
   }

@@ -310,8 +310,7 @@ Reconciled reconcile_with_living(Database& database, const std::set<std::string>
                       is_dead("operation_epoch"),
                   living);
   result.unfinished = readable_rows<ApprovalItem>(approvals);
-  for (ApprovalItem& approval : result.unfinished) {
-    approval.status = ApprovalStatus::needs_review;
+  for (const ApprovalItem& approval : result.unfinished) {
     missions.insert(approval.mission_id);
     database.run(
         "UPDATE approval_queue SET status = 'needs_review', resolved_at = ?, operation_epoch = "

@@ -269,12 +269,15 @@ class Morning:
         raise AssertionError(f"{len(empty)} files stay empty, such as {empty[:3]}")
 
     def goes_back(self):
+        self.window("git_checkout_branch", repositoryPath=self.project, branchName="main")  # the power may have gone on a new one
         for _ in range(100):
-            with contextlib.suppress(Refused):  # as long as a turn goes on that was cut off
+            try:
                 return self.window("rewind_session_to_turn", sessionId=self.chat, workspacePath=self.project, targetTurnId=self.chats[0][0],
                                    workspaceScope="conversationAndWorkspace")
+            except Refused as refusal:  # as long as a turn goes on that was cut off
+                told = refusal
             time.sleep(0.3)
-        raise AssertionError("the chat doesn't go back")
+        raise AssertionError(f"the chat doesn't go back: {told}")
 
     def expect(self, place, texts, complaint):
         wrong = {str(it): (place / it).read_text()[:20] if (place / it).exists() else None for it, text in texts.items()

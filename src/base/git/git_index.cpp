@@ -6,7 +6,9 @@
 #include <string_view>
 
 #include "base/files/entries_in.h"
+#include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/files/read_once.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 
@@ -26,7 +28,8 @@ std::uint32_t number(std::string_view bytes, std::size_t size = 4) {
 bool visit_files(std::string_view index, std::size_t id,
                  const std::function<bool(const IndexedFile&)>& visit) {
   constexpr std::size_t kHead = 12, kBeforeId = 40, kFlags = 2;
-  constexpr std::uint32_t kHasMore = 0x4000, kLength = 0xFFF;
+  constexpr std::uint32_t kUnchanged = 0x8000, kHasMore = 0x4000, kLength = 0xFFF;
+  constexpr std::uint32_t kLeftOut = 0x4000;  // stands in what more there is
   if (!index.starts_with("DIRC") || index.size() < kHead) return false;
   const bool is_packed = number(index.substr(4)) == 4;
   IndexedFile file;
@@ -40,8 +43,13 @@ bool visit_files(std::string_view index, std::size_t id,
     file.inode = field(20);
     file.mode = field(24);
     file.size = field(36);
+    file.id = rest.substr(kBeforeId, id);
     const std::uint32_t flags = number(rest.substr(begin - kFlags), kFlags);
-    if (flags & kHasMore) begin += kFlags;
+    file.is_marked = (flags & kUnchanged) != 0;
+    if (flags & kHasMore) {
+      file.is_marked |= (number(rest.substr(begin), kFlags) & kLeftOut) != 0;
+      begin += kFlags;
+    }
     // What is packed has only the end of each name, and how much of the name before goes first.
     std::size_t dropped = file.name.size();
     if (is_packed) {
@@ -82,6 +90,18 @@ bool visit_index(const std::filesystem::path& own,
     if (!text || !visit_files(*text, format == "sha256" ? 32 : 20, visit)) return false;
   }
   return true;
+}
+
+std::vector<std::string> submodules_in(const std::filesystem::path& own) {
+  static auto& known = *new ReadOnce<std::vector<std::string>>(1000);
+  return known.get(own, json_file_stamp(own / "index"), [&] {
+    std::vector<std::string> names;
+    visit_index(own, [&](const IndexedFile& it) {
+      if (it.is_submodule()) names.push_back(it.name);
+      return true;
+    });
+    return names;
+  });
 }
 
 }  // namespace brask

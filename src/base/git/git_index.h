@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <functional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 namespace brask {
 
@@ -17,9 +19,12 @@ struct IndexedFile {
   };
 
   std::string name;
+  std::string_view id;  // of its text, as bytes; for as long as somebody visits it
   // As the disk said when git had written or read it.
   Moment changed, written;
   std::uint32_t inode, mode, size;
+  // Git was told to take it for unchanged, or to leave it out of the working tree.
+  bool is_marked;
 
   bool is_submodule() const { return mode >> 12 == 0xE; }
   bool is_regular() const { return mode >> 12 == 0x8; }
@@ -30,5 +35,8 @@ struct IndexedFile {
 // read as an index may have any files for git.
 bool visit_index(const std::filesystem::path& own,
                  const std::function<bool(const IndexedFile&)>& visit);
+
+// The submodules that it names.
+std::vector<std::string> submodules_in(const std::filesystem::path& own);
 
 }  // namespace brask

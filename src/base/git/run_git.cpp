@@ -8,7 +8,6 @@
 
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
-#include "base/files/read_once.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
 #include "base/git/git_index.h"
@@ -60,18 +59,6 @@ Environment environment_of(const GitOptions& options) {
   return environment;
 }
 
-std::vector<std::string> submodules_in(const fs::path& own) {
-  static auto& known = *new ReadOnce<std::vector<std::string>>(1000);
-  return known.get(own, json_file_stamp(own / "index"), [&] {
-    std::vector<std::string> names;
-    visit_index(own, [&](const IndexedFile& it) {
-      if (it.is_submodule()) names.push_back(it.name);
-      return true;
-    });
-    return names;
-  });
-}
-
 // The top of a repository that git may not open, or of one of its submodules: git starts another
 // git in each to see what has changed there.
 std::optional<fs::path> strange_part(const GitDirectories& git) {
@@ -87,24 +74,13 @@ std::optional<fs::path> strange_part(const GitDirectories& git) {
   return std::nullopt;
 }
 
-// Git opens these whatever it is asked, and waits until somebody writes into a pipe.
-void refuse_pipes(const fs::path& directory, const fs::path& top) {
-  std::error_code error;
-  for (fs::path at = directory; is_within(at, top); at = at.parent_path()) {
-    for (const char* name : {".gitignore", ".gitattributes"}) {
-      if (!fs::is_fifo(fs::symlink_status(at / name, error))) continue;
-      throw Failure((at / name).string() + " is a named pipe, and git would wait for it");
-    }
-    if (!at.has_relative_path()) return;
-  }
-}
-
 // Where git works, without links, and what it may take for the repository there.
 struct Place {
+  std::string named;
   fs::path directory;
   std::vector<GitDirectories> repositories;
 
-  explicit Place(const std::string& named) {
+  explicit Place(std::string it) : named(std::move(it)) {
     std::error_code error;
     directory = fs::canonical(named, error);
     if (directory.empty()) return;
@@ -127,6 +103,17 @@ struct Place {
   }
 
   fs::path shared() const { return repositories.empty() ? "" : repositories.front().shared; }
+  // Git opens these whatever it is asked, and waits until somebody writes into a pipe.
+  void refuse_pipes() const {
+    std::error_code error;
+    for (fs::path at = directory; !repositories.empty(); at = at.parent_path()) {
+      for (const char* name : {".gitignore", ".gitattributes"}) {
+        if (!fs::is_fifo(fs::symlink_status(at / name, error))) continue;
+        throw Failure((at / name).string() + " is a named pipe, and git would wait for it");
+      }
+      if (at == repositories.back().top || !at.has_relative_path()) return;
+    }
+  }
   std::optional<fs::path> strange() const {
     for (const GitDirectories& it : repositories) {
       if (auto found = strange_part(it)) return found;
@@ -135,20 +122,9 @@ struct Place {
   }
 };
 
-Output run_or_fail(const std::string& directory, std::vector<std::string> arguments,
+Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
-  try {
-    return run_git(directory, std::move(arguments), options);
-  } catch (const std::exception& error) {
-    throw GitError(GitError::command_failed,
-                   std::string("Failed to execute git command: ") + error.what());
-  }
-}
-
-}  // namespace
-
-Command git_command(std::string directory, std::vector<std::string> arguments,
-                    const GitOptions& options) {
+  place.refuse_pipes();
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (options.runs != ItsPrograms::all) {
@@ -162,7 +138,6 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
     const std::string method = brings_files(options) ? "writeout-only" : "fsync";
     all.insert(all.end(), {"-c", "core.fsync=all", "-c", "core.fsyncMethod=" + method});
   }
-  const Place place(directory);
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
   for (const auto& path : options.paths) {
@@ -173,15 +148,15 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   Environment environment = environment_of(options);
   if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
   // To find renamed files git looks into old ones, which it may lack.
-  const std::string settings = readable_file(place.shared() / "config").value_or("");
-  if (!options.may_fetch && settings.find("promisor") != settings.npos) {
+  if (!options.may_fetch &&
+      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos) {
     add_settings(environment, {{"status.renames", "false"}});
   }
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;
   command.arguments = std::move(all);
-  command.directory = std::move(directory);
+  command.directory = place.named;
   // And no further up.
   if (!place.repositories.empty()) {
     command.environment["GIT_CEILING_DIRECTORIES"] = place.repositories.back().top.parent_path();
@@ -198,6 +173,23 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   return command;
 }
 
+Output run_or_fail(const std::string& directory, std::vector<std::string> arguments,
+                   const GitOptions& options) {
+  try {
+    return run_git(directory, std::move(arguments), options);
+  } catch (const std::exception& error) {
+    throw GitError(GitError::command_failed,
+                   std::string("Failed to execute git command: ") + error.what());
+  }
+}
+
+}  // namespace
+
+Command git_command(std::string directory, std::vector<std::string> arguments,
+                    const GitOptions& options) {
+  return command_at(Place(std::move(directory)), std::move(arguments), options);
+}
+
 Output run_git(std::string directory, std::vector<std::string> arguments,
                const GitOptions& options) {
   const RunLimits limits{
@@ -207,9 +199,8 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .leave_rest_after = std::chrono::seconds(1),
       .grace = std::chrono::seconds(5),
   };
-  const Place place(directory);
-  if (!place.repositories.empty()) refuse_pipes(place.directory, place.repositories.back().top);
-  Command command = git_command(std::move(directory), std::move(arguments), options);
+  const Place place(std::move(directory));
+  Command command = command_at(place, std::move(arguments), options);
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                   : options.runs == ItsPrograms::all ? run(std::move(command), limits)
                                                      : run_until_exit(std::move(command), limits);

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/crypto/encoding.h"
+#include "base/files/canonical_text.h"
 #include "base/files/half_written.h"
 #include "base/files/made_again.h"
 #include "base/git/apart_tree.h"
+#include "base/git/git_index.h"
 #include "base/git/status_entry.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -20,29 +23,24 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Git was told to take these files for unchanged, or to leave them out of the working tree. Many
-// keep their local settings in such files. Gives whether any has another content than the index.
+// Many keep their local settings in files that git was told to overlook. Gives whether any of these
+// has another content than the index.
 bool has_changed_behind_a_mark(const std::string& worktree) {
   constexpr std::size_t kMost = 1000;  // what one command line takes
-  const Output listed = project_git(worktree, {"ls-files", "-v", "--stage", "-z"});
-  if (!listed.status.success()) return true;
+  const GitDirectories git = repository_around(worktree);
   std::vector<std::string> question = {"hash-object", "--"};
   std::string known;
-  for (const std::string_view record : split_records(listed.text)) {
-    // "H 100644 {id} 0\t{path}": small letters are taken for unchanged, "S" is left out.
-    const bool is_marked = record[0] == 'S' || (record[0] >= 'a' && record[0] <= 'z');
-    if (!is_marked) continue;
-    const std::string_view path = record.substr(std::min(record.find('\t'), record.size() - 1) + 1);
+  const bool is_whole = visit_index(git.own, [&](const IndexedFile& it) {
     std::error_code error;
-    if (!fs::is_regular_file(fs::path(worktree) / path, error)) continue;
-    question.emplace_back(path);
-    std::string_view fields = record.substr(2);
-    take_until(' ', fields);
-    known.append(take_until(' ', fields)) += '\n';
-  }
+    if (it.is_marked && fs::is_regular_file(git.top / it.name, error)) {
+      question.push_back(it.name);
+      known.append(to_hex(it.id)) += '\n';
+    }
+    return true;
+  });
+  if (!is_whole || question.size() > kMost) return true;
   if (known.empty()) return false;
-  if (question.size() > kMost) return true;
-  const Output now = project_git(worktree, std::move(question));
+  const Output now = project_git(git.top, std::move(question));
   return !now.status.success() || now.text != known;
 }
 
@@ -96,14 +94,8 @@ bool has_own_work(const std::string& submodule) {
 }  // namespace
 
 std::vector<std::string> submodules_of(const std::string& worktree) {
-  std::vector<std::string> paths;
-  const Output listed = project_git(worktree, {"ls-files", "--stage", "-z"});
-  for (std::string_view record : split_records(listed.text)) {
-    if (!record.starts_with("160000 ")) continue;
-    take_until('\t', record);
-    paths.emplace_back(record);
-  }
-  return paths;
+  const auto git = git_directories(canonical_text(worktree));
+  return git ? submodules_in(git->own) : std::vector<std::string>();
 }
 
 bool has_loose_commits(const std::string& worktree) {

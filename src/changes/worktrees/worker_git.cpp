@@ -1,5 +1,7 @@
 #include "changes/worktrees/worker_git.h"
 
+#include "base/files/canonical_text.h"
+#include "base/git/git_setting.h"
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -66,9 +68,20 @@ std::string branch_name(std::string_view ref) {
   return std::string(ref);
 }
 
+bool has_unmerged(const std::string& project, const std::string& branch,
+                  const std::string& target) {
+  const Output listed = try_git(project, {"for-each-ref", "--format=%(refname)",
+                                          "--no-merged=" + target, "refs/heads/" + branch});
+  return !listed.status.success() || !listed.text.empty();
+}
+
 BranchStart start_of(const std::string& directory, const std::string& branch) {
-  const Output noted = try_git(directory, {"config", "--get", start_setting(branch)});
-  std::string_view rest = trim(noted.text);
+  const auto git = git_directories(canonical_text(directory));
+  if (!git) return {};
+  const std::string noted = git_setting(settings_directory(git->own) / "config",
+                                        "branch \"" + branch + "\"", "braskStart")
+                                .value_or("");
+  std::string_view rest = noted;
   std::string commit(take_until(' ', rest));
   return {std::move(commit), std::string(rest)};
 }

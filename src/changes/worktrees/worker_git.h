@@ -37,6 +37,8 @@ std::vector<std::string> with_identity(const std::string& directory,
                                        std::vector<std::string> command);
 
 bool has_commit(const std::string& project, const std::string& revision, const std::string& commit);
+// Whether there is such a branch with commits that the target lacks. Also when git can't tell.
+bool has_unmerged(const std::string& project, const std::string& branch, const std::string& target);
 
 // Where a worker's branch began. Both are empty when nobody has noted it.
 struct BranchStart {

@@ -56,12 +56,13 @@ std::optional<std::string> foreign_start(const std::string& project, const std::
 // amendment or a rebase, and nobody brings it back. Empty otherwise.
 std::string removed_start(const std::string& project, const std::string& branch,
                           const std::string& source, const std::string& target) {
-  if (!branch_exists(project, branch_name(target))) return "";
   const std::string start = start_of(project, branch).commit;
   // He may have taken over later ones, which git knows by the log of the target.
   const Output known = try_git(project, {"merge-base", "--fork-point", target, source});
+  if (known.status.code > 1) return "";  // there is no such branch yet
   std::string later(trim(known.text));
-  if (later == source) later.clear();  // an approval that he has undone, and wants again
+  // Of an approval that he has undone, and wants again, it is the source.
+  if (later == start || later == source) later.clear();
   for (const std::string& commit : {later, start}) {
     if (!commit.empty() && !has_commit(project, target, commit)) return commit;
   }
@@ -94,9 +95,9 @@ void require_committed(const std::string& tree) {
 // The caller keeps others out of the tree meanwhile.
 WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
   require_committed(tree.path);
-  const std::string ref = "refs/heads/" + tree.branch, source = commit_of(tree.path, "HEAD");
-  if (current_ref(tree.path) != ref || commit_of(project, ref) != source) throw Failure(kMoved);
-  return into_project(source, tree.branch, project);
+  const std::string ref = "refs/heads/" + tree.branch;
+  if (current_ref(tree.path) != ref) throw Failure(kMoved);
+  return into_project(commit_of(project, ref), tree.branch, project);
 }
 
 std::string tree_of(const std::string& project, const std::string& commit) {
@@ -164,14 +165,10 @@ std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch
   return tell_left(tree.path, left);
 }
 
-bool is_merged(const std::string& project, const std::string& branch, const std::string& target) {
-  return has_commit(project, target, "refs/heads/" + branch);
-}
-
 // Whether a branch has anything that its worker has done, and the project lacks.
 bool has_work(const std::string& project, const std::string& branch) {
-  return commit_of(project, "refs/heads/" + branch) != start_of(project, branch).commit &&
-         !is_merged(project, branch, "HEAD");
+  return has_unmerged(project, branch, "HEAD") &&
+         commit_of(project, "refs/heads/" + branch) != start_of(project, branch).commit;
 }
 
 // Whether a tree and its branch were made for a worker, whatever he has checked out there since.
@@ -190,7 +187,7 @@ void check_branch(const NotedWorktree& noted, const WorkerWorktree& tree) {
 void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
   const std::string branch = filled(noted.branch).value_or("");
   if (tree.branch != branch && is_for_worker(noted, tree) &&
-      (!branch_exists(tree.root, branch) || is_merged(tree.path, branch, "HEAD"))) {
+      !has_unmerged(tree.path, branch, "HEAD")) {
     git(tree.path, {"switch", "--quiet", "-C", branch}, true);
     tree.branch = branch;
   }
@@ -296,7 +293,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
             fill_in("The branch {} rests on commits that {} lacks; rebase it before approving",
                     branch, branch_name(target))};
   }
-  const std::string start = removed_start(project, branch, source, target);
+  const std::string start = removed_start(project, branch, source, target), tip = source;
   if (!start.empty()) {
     const MovedCommits moved = move_commits(project, source, start, commit_of(project, target));
     if (!moved.conflicts.empty()) {
@@ -320,7 +317,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   if (tree && !start.empty()) {
     // The branch is checked out in the worker's tree, so the files there change as well.
     git(tree->path, {"switch", "--quiet", "-C", branch, source}, true);
-  } else if (branch_exists(project, branch)) {
+  } else if (source != tip && branch_exists(project, branch)) {
     git(project, {"update-ref", "refs/heads/" + branch, source}, true);
   }
   const std::string message =
@@ -387,13 +384,11 @@ std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) 
 bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed) {
   const auto project = filled(noted.project), branch = filled(noted.branch),
              path = filled(noted.path);
-  if (!project || !branch) return false;
-  const bool has_branch = branch_exists(*project, *branch);
-  if (has_branch && !is_merged(*project, *branch, reviewed.target_ref)) return false;
+  if (!project || !branch || has_unmerged(*project, *branch, reviewed.target_ref)) return false;
   if (path && !is_gone(noted) && has_uncommitted_files(*path)) return false;
   // It may have got another message on its way.
   return has_commit(*project, reviewed.target_ref, reviewed.source_commit) ||
-         (has_branch &&
+         (branch_exists(*project, *branch) &&
           tree_of(*project, "refs/heads/" + *branch) == tree_of(*project, reviewed.source_commit));
 }
 
@@ -424,7 +419,7 @@ void WorkerWorktrees::discard(const NotedWorktree& noted) {
 std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
   const auto project = filled(noted.project), branch = filled(noted.branch);
   if (!project || !branch) throw Failure(kUnverified);
-  if (branch_exists(*project, *branch) && !is_merged(*project, *branch, target_ref)) {
+  if (has_unmerged(*project, *branch, target_ref)) {
     throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
   }
   std::string left = is_gone(noted) ? "" : take_from_tree(verify(noted), *branch);

@@ -46,7 +46,8 @@ std::vector<WrittenFile> take_begun(const fs::path& root, std::vector<WrittenFil
 
 MergePreview preview_merge(const std::string& project, const std::string& target,
                            const std::string& source) {
-  const Output output = try_git(project,
+  // No file of the working tree comes or goes.
+  const Output output = run_git(project,
                                 {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z",
                                  "--end-of-options", target, source},
                                 {.changes = true});

@@ -10,7 +10,6 @@
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
-#include "base/git/git_index.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
 #include "base/process/run_until_exit.h"
@@ -57,21 +56,6 @@ Environment environment_of(const GitOptions& options) {
   }
   environment["LC_MESSAGES"] = "C";
   return environment;
-}
-
-// The top of a repository that git may not open, or of one of its submodules: git starts another
-// git in each to see what has changed there.
-std::optional<fs::path> strange_part(const GitDirectories& git) {
-  if (!is_trusted(git)) return git.top;
-  for (const std::string& name : submodules_in(git.own)) {
-    std::error_code error;
-    const fs::path named = git.top.native() + '/' + name;
-    const fs::path place = fs::canonical(named, error);  // git goes behind no link
-    const auto inner = place == named ? named_directories(place) : std::nullopt;
-    const bool is_there = inner && inner->top == place;
-    if (auto strange = is_there ? strange_part(*inner) : std::nullopt) return strange;
-  }
-  return std::nullopt;
 }
 
 // Where git works, without links, and what it may take for the repository there.

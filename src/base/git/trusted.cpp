@@ -37,68 +37,173 @@ fs::path& notes() {
   return directory;
 }
 
-// What may name programs, or something that lies elsewhere.
-std::string odd_settings(const fs::path& file) {
+// Whether a repository's settings name a server, or another place of the user's. What came along
+// with it has hooks.
+bool is_elsewhere(std::string url, const fs::path& settings) {
+  const std::size_t colon = url.find_first_of(":/");
+  if (url.starts_with("file://")) {
+    url.erase(0, 7);
+  } else if (colon != url.npos && url[colon] == ':') {
+    return !url.substr(colon).starts_with("::");
+  }
+  const std::string project = settings.native().substr(0, settings.native().find("/.git/"));
+  return url.starts_with('/') && !url.starts_with("/proc/") &&
+         !is_within(fs::path(url).lexically_normal(), project);
+}
+
+// Those that may name programs, or something that lies elsewhere.
+std::vector<std::string> odd_settings(const fs::path& file) {
   constexpr std::string_view kHarmless =
-      " autocrlf autosetuprebase autosetupremote autostash bare braskstart default email eol fetch "
-      "ff "
-      "filemode "
-      "gh-resolved github-pr-owner-number gpgsign ignorecase logallrefupdates merge name "
-      "objectformat precomposeunicode prune pushdefault rebase remote repositoryformatversion "
-      "safecrlf signingkey symlinks tagopt url vscode-merge-base ";
-  const auto text = readable_file(file, 1 << 20);
+      " auto autocrlf autosetuprebase autosetupremote autostash bare braskstart default email eol "
+      "fetch ff filemode gh-resolved github-pr-owner-number gpgsign ignorecase logallrefupdates "
+      "merge name objectformat packrefs preciousobjects precomposeunicode prune pushdefault rebase "
+      "remote repositoryformatversion safecrlf signingkey sparse sparsecheckout sparsecheckoutcone "
+      "symlinks tagopt vscode-merge-base worktreeconfig ";
+  const std::string text = readable_file(file, 1 << 20).value_or("");
   std::error_code error;
-  if (!text)
-    return fs::exists(fs::symlink_status(file, error)) ? "What git may read all the same" : "";
-  std::string odd;
+  if (text.empty() && fs::file_size(file, error) != 0 &&
+      fs::exists(fs::symlink_status(file, error)))
+    return {"Git may read it all the same"};
+  std::vector<std::string> odd;
   std::string_view section;
-  for (std::string_view line : split_lines(*text)) {
+  for (std::string_view line : split_lines(text)) {
     const std::string_view whole = line = trim(line);
     if (line.starts_with('[') && line.find(']') + 1 == line.size()) {
       section = line;
     } else if (!line.empty()) {
       const std::string name = " " + to_lower(trim(take_until('=', line))) + " ";
-      const bool goes_on = line.ends_with('\\');
-      if (goes_on || kHarmless.find(name) == kHarmless.npos)
-        odd.append(section).append(whole) += '\n';
+      const std::string value = without_git_quotes(line);
+      const bool is_harmless =
+          name == " url " ? is_elsewhere(value, file)
+          : name == " excludesfile "
+              ? value == file.parent_path() / "ignored"  // in a tree that is set apart
+              : kHarmless.find(name) != kHarmless.npos;
+      if (!is_harmless || whole.ends_with('\\')) odd.push_back(std::string(section).append(whole));
     }
   }
   return odd;
 }
 
-std::string hooks_in(const fs::path& repository) {
-  std::string all;
-  for (const fs::path& hook : entries_in(repository / "hooks")) {
-    if (hook.extension() == ".sample") continue;
-    all += hook.filename().native() + ' ' + std::to_string(change_time(hook)) + '\n';
+std::int64_t nanoseconds(const struct timespec& moment) {
+  return moment.tv_sec * 1'000'000'000 + moment.tv_nsec;
+}
+
+// What git obeys in a repository, as far as "git clone" never brings it from a server.
+struct Obeyed {
+  std::set<std::string> things;
+  // When the last of them got there that wasn't written there: what was unpacked is as old as in
+  // its archive. But links have no age in some.
+  std::int64_t brought = 0;
+
+  void add(const fs::path& from, std::string thing) {
+    constexpr std::int64_t kMoment = 2'000'000'000;
+    things.insert(std::move(thing));
+    struct stat status = {};
+    ::lstat(from.c_str(), &status);
+    const std::int64_t changed = nanoseconds(status.st_ctim);
+    if (S_ISLNK(status.st_mode) || std::abs(changed - nanoseconds(status.st_mtim)) > kMoment)
+      brought = std::max(brought, changed);
   }
+
+  void add_settings(const fs::path& file) {
+    for (std::string& line : odd_settings(file)) add(file, std::move(line));
+  }
+
+  void add_texts(const fs::path& place) {
+    std::vector<fs::path> files = entries_in(place);
+    files.push_back(place);
+    for (const fs::path& file : files) {
+      std::error_code error;
+      if (!fs::is_regular_file(file, error) || file.extension() == ".sample") continue;
+      const auto text = readable_file(file, 1 << 20);
+      if (text != "")
+        add(file, file.filename().native() + text.value_or(std::to_string(change_time(file))));
+    }
+  }
+
+  void look_into(const fs::path& directory) {
+    std::error_code error;
+    if (fs::exists(directory / "objects", error)) {  // also one of a submodule
+      for (const char* name : {"config", "config.worktree"}) add_settings(directory / name);
+      for (const char* name : {"hooks", "remotes", "branches", "objects/info/alternates",
+                               "objects/info/http-alternates"}) {
+        add_texts(directory / name);
+      }
+    }
+    for (const fs::path& path : entries_in(directory)) {
+      const fs::file_type type = fs::symlink_status(path, error).type();
+      if (type == fs::file_type::symlink || type == fs::file_type::fifo) {
+        add(path, "link " + fs::read_symlink(path, error).native());
+      } else if (type == fs::file_type::directory && path.filename() != "objects" &&
+                 path.filename() != kApart) {
+        look_into(path);
+      }
+    }
+  }
+};
+
+bool leads_out(std::string_view name) {
+  while (!name.empty()) {
+    const std::string_view part = take_until('/', name);
+    if (part.empty() || part == "." || part == ".." || to_lower(part) == ".git") return true;
+  }
+  return false;
+}
+
+// What the index in a directory of a repository says.
+struct Index {
+  bool is_sound;  // git makes none with names such as "../.bashrc", but believes one that it reads
+  std::vector<std::string> submodules;
+};
+
+Index index_in(const fs::path& own) {
+  static auto& known = *new ReadOnce<Index>(1000);
+  return known.get(own, json_file_stamp(own / "index"), [&] {
+    Index index{.is_sound = true};
+    index.is_sound &= visit_index(own, [&](const IndexedFile& it) {
+      if (it.is_submodule()) index.submodules.push_back(it.name);
+      index.is_sound = index.is_sound && !leads_out(it.name);
+      return true;
+    });
+    return index;
+  });
+}
+
+Obeyed obeyed_in(const GitDirectories& git) {
+  Obeyed all;
+  all.look_into(git.shared);
+  all.add_settings(git.own / "config.worktree");
+  all.add_texts(git.own / "MERGE_RR");  // names files that "git commit" writes
+  if (git.is_apart()) all.add_settings(settings_directory(git.own) / "config");
+  if (!index_in(git.own).is_sound) all.add(git.own / "index", "index");
   return all;
 }
 
-// Another one at the same place has another name, and so has one that somebody has unpacked over
-// it, if it can do more harm.
-std::string name_of(const GitDirectories& git) {
+bool is_usual(const GitDirectories& git) {
+  return git.own == git.shared && (git.own == git.top / ".git" || git.own == git.top);
+}
+
+// Another one at the same place has another.
+std::string identity(const GitDirectories& git) {
   struct statx status = {};
   ::statx(AT_FDCWD, git.own.c_str(), 0, STATX_INO | STATX_BTIME, &status);
-  return sha256_hex((git.own == git.top / ".git" ? "" : git.top.native()) + '\n' +
-                    std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) +
-                    '\n' + hooks_in(git.shared) + odd_settings(git.shared / "config") +
-                    odd_settings(git.own / "config.worktree"));
+  return std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec);
 }
 
-// Settings that came with an archive, over those of a repository that was there, are as old as in
-// the archive, and younger than what git has written there.
-bool are_unpacked(const fs::path& settings, const fs::path& index) {
-  const auto brought = json_file_stamp(settings), known = json_file_stamp(index);
-  constexpr std::int64_t kMoment = 2'000'000'000;
-  return brought && known && brought->changed > known->changed &&
-         std::abs(brought->changed - brought->modified) > kMoment;
+// One that has come to obey more has another name.
+std::string name_of(const GitDirectories& git, const Obeyed& obeyed) {
+  std::string all = identity(git);
+  if (!is_usual(git)) all += '\n' + git.top.native() + '\n' + git.shared.native();
+  for (const std::string& thing : obeyed.things) all += '\n' + thing;
+  return sha256_hex(all);
 }
 
-bool has_worked(const GitDirectories& git) {
+// Whether git has worked with the files there since the moment.
+bool has_worked(const GitDirectories& git, const std::string& name, std::int64_t since) {
   static auto& known = *new ReadOnce<bool>(1000);
-  const std::string tree = git.own.native() + '\n' + git.top.native();
-  return known.get(tree, json_file_stamp(git.own / "index"), [&] {
+  const auto index = json_file_stamp(git.own / "index");
+  if (!index || index->modified < since || index->modified > index->changed) return false;
+  return known.get(name + git.top.native(), index, [&] {
     bool is_known = false;
     visit_index(git.own, [&](const IndexedFile& it) {
       const std::string file = git.top.native() + '/' + it.name;
@@ -116,57 +221,23 @@ bool has_worked(const GitDirectories& git) {
   });
 }
 
-bool leads_out(std::string_view name) {
-  while (!name.empty()) {
-    const std::string_view part = take_until('/', name);
-    if (part.empty() || part == "." || part == ".." || to_lower(part) == ".git") return true;
-  }
-  return false;
-}
-
-// Whether all in it is such as "git clone" brings from a server that nobody trusts either.
-bool is_as_cloned(const fs::path& repository) {
+// Whether it has no other working trees, and begins nothing that somebody would go on with.
+bool is_as_cloned(const GitDirectories& git) {
   std::error_code error;
-  const std::string head = readable_file(repository / "HEAD", 1 << 10).value_or("");
-  if (!head.starts_with("ref: refs/") || !fs::is_directory(repository / "objects", error) ||
-      !fs::is_directory(repository / "refs", error)) {
-    return false;  // git would go on looking for one, further up
-  }
-  for (const char* leading_elsewhere :
-       {"commondir", "modules", "objects/info/alternates", "objects/info/http-alternates"}) {
-    if (fs::exists(fs::symlink_status(repository / leading_elsewhere, error))) return false;
-  }
-  // What each working tree has for itself.
-  std::vector<fs::path> trees = entries_in(repository / "worktrees");
-  for (const fs::path& own : trees) {
-    const auto top = linked_top(own);
-    const auto named =
-        top && fs::exists(*top / ".git", error) ? named_directories(*top) : std::nullopt;
-    if (!top || settings_directory(own) != repository || (named && named->own != own)) return false;
-  }
-  trees.push_back(repository);
-  for (const fs::path& own : trees) {
-    for (const char* under_way :
-         {"config.worktree", "MERGE_RR", "rebase-apply", "rebase-merge", "sequencer"}) {
-      if (fs::exists(fs::symlink_status(own / under_way, error))) return false;
-    }
-    // Git believes the names in an index that it reads, though it makes none such as "../.bashrc".
-    if (!visit_index(own, [](const IndexedFile& it) { return !leads_out(it.name); })) return false;
-  }
-  if (!entries_in(repository / kApart).empty()) return false;
-  for (fs::recursive_directory_iterator at(repository, error), end; !error && at != end;
-       at.increment(error)) {
-    const bool is_folder = at->is_directory(error);
-    if (at->is_symlink(error) || !(is_folder || at->is_regular_file(error))) return false;
-  }
-  return !error && hooks_in(repository).empty() && odd_settings(repository / "config").empty();
+  const auto has = [&](const char* name) { return fs::exists(git.own / name, error); };
+  return is_usual(git) && !has("worktrees") && !has("rebase-apply") && !has("rebase-merge") &&
+         !has("sequencer") && fs::is_directory(git.own / "objects", error) &&
+         fs::is_directory(git.own / "refs", error) &&  // or git would look for one further up
+         readable_file(git.own / "HEAD", 1 << 10).value_or("").starts_with("ref: refs/");
 }
 
-bool is_named_by_the_user(const fs::path& place) {
+bool is_named_by_the_user(const fs::path& place, std::int64_t since) {
   return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
-    return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
-      return named == "*" || directory_without_slashes(named) == place.native();
-    });
+    const auto stamp = json_file_stamp(file);
+    return stamp && stamp->changed >= since &&
+           std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
+             return named == "*" || directory_without_slashes(named) == place.native();
+           });
   });
 }
 
@@ -174,55 +245,83 @@ GitDirectories without_links(const GitDirectories& git) {
   return {fs::canonical(git.top), fs::canonical(git.own), fs::canonical(git.shared)};
 }
 
-// Of trusted repositories, and what their working trees share: git also works in that folder alone.
 auto& known = *new Guarded<std::set<std::string>>;
 
-// Notes for good what somebody finds out once.
-bool is_noted(const GitDirectories& git, const auto& find_out) {
-  const std::string name = name_of(git);
-  if (known.lock()->contains(name)) return true;
+bool is_noted(const std::string& name) {
   std::error_code error;
-  const bool was_noted = !notes().empty() && fs::exists(notes() / name, error);
-  if (!was_noted && !find_out()) return false;
-  known.lock()->insert({name, git.shared});
-  if (!was_noted && !notes().empty()) {
+  return known.lock()->contains(name) || (!notes().empty() && fs::exists(notes() / name, error));
+}
+
+// Whether an earlier version has noted it, which looked only at some of what git obeys.
+bool was_noted(const GitDirectories& git, std::int64_t since) {
+  std::string all = (git.own == git.top / ".git" ? "" : git.top.native()) + '\n' + identity(git);
+  for (const fs::path& hook : entries_in(git.shared / "hooks")) {
+    if (hook.extension() == ".sample") continue;
+    all += '\n' + hook.filename().native() + ' ' + std::to_string(change_time(hook));
+  }
+  for (const fs::path& file : {git.shared / "config", git.own / "config.worktree"}) {
+    for (const std::string& line : odd_settings(file)) all += '\n' + line;
+  }
+  const auto stamp = json_file_stamp(notes() / sha256_hex(all + '\n'));
+  return stamp && stamp->modified >= since;
+}
+
+void note(const GitDirectories& git, const Obeyed& obeyed) {
+  // Git also works in the folder that all working trees share.
+  const GitDirectories alone{git.shared, git.shared, git.shared};
+  for (const std::string& name :
+       {name_of(git, obeyed), name_of(alone, is_usual(git) ? obeyed : obeyed_in(alone))}) {
+    known.lock()->insert(name);
+    if (notes().empty()) continue;
     attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(),
             [&] { create_file(notes() / name, "", kOwnerOnly); });
   }
-  return true;
 }
 
-// Git has submodules inside of the repository around them, and links working trees to it.
-bool is_part_of_trusted(const GitDirectories& git) {
-  const auto around = named_directories(git.top.parent_path());
-  std::error_code error;
-  if (around && is_within(git.own, fs::canonical(around->shared, error) / "modules")) {
-    return first_tree(git.own) == git.top && is_trusted(*around);
-  }
-  if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
+// Git has submodules inside of the repository around them, and links working trees to it. They are
+// trusted with it as long as they obey no more.
+bool is_part_of_trusted(const GitDirectories& git, const Obeyed& obeyed) {
+  const std::size_t inside = git.own.native().find("/.git/");
+  const fs::path whole =
+      inside == std::string::npos ? git.shared : fs::path(git.own.native().substr(0, inside + 5));
+  if (whole == git.own || !is_within(git.own, whole) || !is_within(git.shared, whole) ||
+      (linked_top(git.own) != git.top && first_tree(git.own) != git.top)) {
     return false;
   }
-  const auto first = first_tree(git.shared);
-  const auto found = first ? named_directories(*first) : std::nullopt;
-  return found && found->is_first() && is_trusted(*found);
+  const GitDirectories first{whole.filename() == ".git" ? whole.parent_path() : whole, whole,
+                             whole};
+  return is_trusted(first) && std::ranges::includes(obeyed_in(first).things, obeyed.things);
 }
 
 }  // namespace
 
 bool is_trusted(const GitDirectories& named) try {
   const GitDirectories git = without_links(named);
-  if (git.own == git.top && known.lock()->contains(git.own)) return true;
-  return is_noted(git, [&] {
-    static auto& looked_at = *new ReadOnce<bool>(1000);
-    const bool is_usual =
-        git.own == git.shared && (git.own == git.top / ".git" || git.own == git.top);
-    return (has_worked(git) && !are_unpacked(git.shared / "config", git.own / "index")) ||
-           (is_usual && looked_at.get(git.own, json_file_stamp(git.own),
-                                      [&] { return is_as_cloned(git.own); })) ||
-           is_part_of_trusted(git) || is_named_by_the_user(git.top);
-  });
+  const Obeyed obeyed = obeyed_in(git);
+  const std::string name = name_of(git, obeyed);
+  if (is_noted(name)) return true;
+  if (!has_worked(git, name, obeyed.brought) && !(obeyed.things.empty() && is_as_cloned(git)) &&
+      !is_part_of_trusted(git, obeyed) && !was_noted(git, obeyed.brought) &&
+      !is_named_by_the_user(git.top, obeyed.brought)) {
+    return false;
+  }
+  note(git, obeyed);
+  return true;
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
+}
+
+std::optional<fs::path> strange_part(const GitDirectories& git) {
+  if (!is_trusted(git)) return git.top;
+  for (const std::string& name : index_in(git.own).submodules) {
+    std::error_code error;
+    const fs::path place = git.top.native() + '/' + name;
+    const bool is_real = fs::canonical(place, error) == place;  // git goes behind no link
+    const auto inner = is_real ? named_directories(place) : std::nullopt;
+    if (!inner || inner->top != place) continue;
+    if (auto strange = strange_part(*inner)) return strange;
+  }
+  return std::nullopt;
 }
 
 bool keep_trust_in(const fs::path& directory, bool makes_it) {
@@ -238,8 +337,11 @@ bool keep_trust_in(const fs::path& directory, bool makes_it) {
 
 void trust(const fs::path& directory) {
   attempt("git", "Somebody may be asked whether he trusts " + directory.native(), [&] {
-    const auto git = named_directories(fs::canonical(directory));
-    if (git) is_noted(without_links(*git), [] { return true; });
+    const fs::path place = fs::canonical(directory);
+    const auto around = fs::exists(place / "HEAD")
+                            ? std::optional(GitDirectories{place, place, place})
+                            : named_directories(place);
+    if (around) note(without_links(*around), obeyed_in(without_links(*around)));
   });
 }
 

@@ -4,25 +4,30 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 
 #include "base/git/linked_tree.h"
 
 namespace brask {
 
-// Whether one of these holds, at least once since it got there:
+// Whether the user has said so, or one of these holds:
 // - It has nothing but what "git clone" brings from a server that nobody trusts either.
-// - Git has worked on this machine with the files that lie there, whoever has started it: the index
-//   has the moments at which they got there, to the nanosecond, and nobody knows these before.
-// - It is a working tree that git has linked to a trusted one.
-// - The user says so, by "safe.directory" in his own settings.
-// Never fails.
+// - Git has worked on this machine with the files that lie there, whoever has started it, since
+//   the last programs and the like were unpacked there: the index has the moments at which the
+//   files got there, to the nanosecond, and nobody knows these before.
+// - It is a submodule of a trusted one, or a working tree that git has linked to it.
+// That is noted, and holds until the repository names other programs. Never fails.
 bool is_trusted(const GitDirectories& git);
+
+// The top of a repository that git may not open, or of one of its submodules: git starts another
+// git in each to see what has changed there.
+std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
 
 // Where it is noted, for nobody else. To be called once, while the process has one thread only. A
 // process without such a place finds out anew each time. The first daemon makes it, and hears that
 // there was none yet.
 bool keep_trust_in(const std::filesystem::path& directory, bool makes_it = true);
-// Notes it of the repository around a directory, in which the user has worked before anybody did.
+// Notes it of the repository around a directory: the user says so, or has worked there before.
 void trust(const std::filesystem::path& directory);
 
 }  // namespace brask

@@ -76,7 +76,7 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
             "git config core.pager less",
             "long"},
            // All that was committed has changed since, or is on a new machine.
-           {"git clone -q . ../small; cd ../small; git config user.name A; chmod -R u+x .",
+           {"git clone -q . ../small; cd ../small; git remote set-url origin a@b:c; chmod -R u+x .",
             "small"},
            {"cp -a ../small ../moved", "moved"},
            {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
@@ -105,6 +105,10 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
             "g/worktrees/t; echo ../../../../other/.git > commondir; echo ../../../.git > gitdir; "
             "cp ../../../../other/.git/HEAD .",
             "c"},
+           {"git clone -q . ../p; cd ../p; git worktree add -q --no-checkout ../q; echo "
+            "../../../../other/.git > "
+            ".git/worktrees/q/commondir",
+            "q"},
            {"mkdir ../d; ln -s ../other/.git ../d/.git", "d"},
            // The moments of the user's own files, as in a copy that he gave away.
            {"mkdir -p ../e; cp -a ../other/.git ../e; ln -s ../other/b ../e/b", "e"},
@@ -114,6 +118,7 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            // It passes for a tree that is set apart, or for one without a working tree.
            {"git clone -q --bare . ../m; cp -a .git ../m", "m"},
            {"mkdir -p ../n/sub; cp -a .git/HEAD .git/config .git/objects .git/refs ../n", "n/sub"},
+           {"mkdir ../o; cd ../o; git init -q; git remote add origin ./server.git", "o"},
            {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
            {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"}}) {
     sh(unpacked);
@@ -143,6 +148,34 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   EXPECT_FALSE(is_open("fourth"));
   sh("rm -r ../third; cp -a . ../third");
   EXPECT_FALSE(is_open("third"));
+}
+
+TEST_F(TrustTest, EndsWithWhatIsUnpackedOverIt) {
+  sh("git config --unset filter.x.clean; git submodule --quiet add $PWD part; git commit -qam 2; "
+     "echo true > ../hook; touch -d 2001-01-01 ../hook");
+  // The user's own changes ask nobody.
+  for (const char* made : {"true", "git config core.pager less", "echo true > .git/hooks/pre-push",
+                           "git -C part config core.editor vi",
+                           "git commit -qm 3 --allow-empty; "
+                           "git gc -q",
+                           "chmod -R g+w ."}) {
+    sh(made);
+    EXPECT_TRUE(is_open("repository")) << made;
+    EXPECT_TRUE(is_open("repository/part")) << made;
+  }
+  sh("cp -a .git ../kept");
+  for (const auto& [unpacked, place] : std::vector<std::pair<std::string, std::string>>{
+           {"cp -a ../hook .git/hooks/pre-commit", "repository"},
+           {"ln -s ../../../hook .git/hooks/pre-commit", "repository"},
+           {"ln -s ../../../other .git/refs/x", "repository"},
+           {"echo ../../other/.git > .git/commondir", "repository"},
+           {"sed -i 's:b/c:../:' .git/index", "repository"},
+           {"git config -f .git/modules/part/config core.fsmonitor x", "repository/part"}}) {
+    sh(unpacked + "; find .git -name config | xargs touch -d 2001-01-01");
+    EXPECT_FALSE(is_open(place)) << unpacked;
+    sh("find .git -mindepth 1 -delete; cp -a ../kept/. .git");
+    EXPECT_TRUE(is_open(place)) << unpacked;
+  }
 }
 
 // Git would start another git in each submodule, and what its settings name.

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "base/git/git_error.h"
+#include "base/git/trusted.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 
@@ -87,6 +88,10 @@ Json trust_repository(const PanelGit& git) {
     return outcome();
   }
   std::vector<std::string> candidates = {path};
+  // Git itself refuses only what belongs to somebody else.
+  trust(path);
+  report = trust_report(git);
+  if (report["state"] == "trusted") return outcome();
   // Some versions of git name the directory ".git", and want the one around it.
   if (path.ends_with("/.git")) candidates.push_back(path.substr(0, path.size() - 5));
 

@@ -901,6 +901,7 @@ TEST_F(ReviewTest, GetsRidOfOldRecords) {
 
 TEST_F(ReviewTest, KnowsWhoHasAWorkingTreeToThemselves) {
   const TestRepository repository;
+  repository.write("file", "");
   repository.commit();
   const std::string linked = files / "linked";
   repository.git({"worktree", "add", "-q", "-b", "side", linked});

@@ -69,6 +69,7 @@ TEST(GitWorkspace, WritesNothingWhereALinkOfTheRepositoryLeads) {
 
 TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {
   const TestRepository unborn, repository;
+  repository.write("file", "");
   repository.commit();
   repository.git({"clone", "-q", "--bare", ".", "bare"});
   const auto expect_refused = [](const fs::path& path, const std::string& reason) {

@@ -75,9 +75,12 @@ std::vector<std::string> odd_settings(const fs::path& file) {
       const std::string value = without_git_quotes(line);
       const bool is_harmless =
           name == " url " ? is_elsewhere(value, file)
-          : name == " excludesfile "
-              ? value == file.parent_path() / "ignored"  // in a tree that is set apart
-              : kHarmless.find(name) != kHarmless.npos;
+          : name == " remote " || name == " pushdefault "
+              // Where it has no such remote git takes the name for a folder.
+              ? value == "." || text.find("[remote \"" + value + "\"]\n\turl = ") != text.npos
+              : name == " excludesfile "
+                    ? value == file.parent_path() / "ignored"  // in a tree that is set apart
+                    : kHarmless.find(name) != kHarmless.npos;
       if (!is_harmless || whole.ends_with('\\')) odd.push_back(std::string(section).append(whole));
     }
   }
@@ -87,6 +90,9 @@ std::vector<std::string> odd_settings(const fs::path& file) {
 std::int64_t nanoseconds(const struct timespec& moment) {
   return moment.tv_sec * 1'000'000'000 + moment.tv_nsec;
 }
+
+// Folders of data, and what we keep there.
+bool is_passed_over(const fs::path& name) { return name == "objects" || name == kApart; }
 
 // What git obeys in a repository, as far as "git clone" never brings it from a server.
 struct Obeyed {
@@ -109,63 +115,46 @@ struct Obeyed {
     for (std::string& line : odd_settings(file)) add(file, std::move(line));
   }
 
-  void add_texts(const fs::path& place) {
-    std::vector<fs::path> files = entries_in(place);
-    files.push_back(place);
-    for (const fs::path& file : files) {
-      std::error_code error;
-      if (!fs::is_regular_file(file, error) || file.extension() == ".sample") continue;
-      const auto text = readable_file(file, 1 << 20);
-      if (text != "")
-        add(file, file.filename().native() + text.value_or(std::to_string(change_time(file))));
-    }
+  void add_text(const fs::path& file) {
+    std::error_code error;
+    if (file.extension() == ".sample" || !fs::is_regular_file(file, error)) return;
+    const auto text = readable_file(file, 1 << 20);
+    if (text != "")
+      add(file, file.filename().native() + (text ? *text : std::to_string(change_time(file))));
   }
 
   void look_into(const fs::path& directory) {
     std::error_code error;
     if (fs::exists(directory / "objects", error)) {  // also one of a submodule
       for (const char* name : {"config", "config.worktree"}) add_settings(directory / name);
-      for (const char* name : {"hooks", "remotes", "branches", "objects/info/alternates",
-                               "objects/info/http-alternates"}) {
-        add_texts(directory / name);
+      for (const char* name : {"alternates", "http-alternates"})
+        add_text(directory / "objects/info" / name);
+      for (const char* name : {"hooks", "remotes", "branches"}) {
+        for (const fs::path& file : entries_in(directory / name)) add_text(file);
       }
     }
-    for (const fs::path& path : entries_in(directory)) {
-      const fs::file_type type = fs::symlink_status(path, error).type();
-      if (type == fs::file_type::symlink || type == fs::file_type::fifo) {
-        add(path, "link " + fs::read_symlink(path, error).native());
-      } else if (type == fs::file_type::directory && path.filename() != "objects" &&
-                 path.filename() != kApart) {
-        look_into(path);
+    for (fs::directory_iterator at(directory, error), end; !error && at != end;
+         at.increment(error)) {
+      std::error_code unknown;
+      if (at->is_symlink(unknown) || at->is_fifo(unknown)) {
+        add(*at, "link " + fs::read_symlink(*at, unknown).native());
+      } else if (at->is_directory(unknown) && !is_passed_over(at->path().filename())) {
+        look_into(*at);
       }
     }
   }
 };
 
-bool leads_out(std::string_view name) {
-  while (!name.empty()) {
-    const std::string_view part = take_until('/', name);
-    if (part.empty() || part == "." || part == ".." || to_lower(part) == ".git") return true;
-  }
-  return false;
-}
-
-// What the index in a directory of a repository says.
-struct Index {
-  bool is_sound;  // git makes none with names such as "../.bashrc", but believes one that it reads
-  std::vector<std::string> submodules;
-};
-
-Index index_in(const fs::path& own) {
-  static auto& known = *new ReadOnce<Index>(1000);
+// By the index in a directory of a repository. Nothing where that can't be read.
+std::optional<std::vector<std::string>> submodules_in(const fs::path& own) {
+  static auto& known = *new ReadOnce<std::optional<std::vector<std::string>>>(1000);
   return known.get(own, json_file_stamp(own / "index"), [&] {
-    Index index{.is_sound = true};
-    index.is_sound &= visit_index(own, [&](const IndexedFile& it) {
-      if (it.is_submodule()) index.submodules.push_back(it.name);
-      index.is_sound = index.is_sound && !leads_out(it.name);
+    std::optional<std::vector<std::string>> names(std::in_place);
+    const bool is_all = visit_index(own, [&](const IndexedFile& it) {
+      if (it.is_submodule()) names->push_back(it.name);
       return true;
     });
-    return index;
+    return is_all ? std::move(names) : std::nullopt;
   });
 }
 
@@ -173,27 +162,24 @@ Obeyed obeyed_in(const GitDirectories& git) {
   Obeyed all;
   all.look_into(git.shared);
   all.add_settings(git.own / "config.worktree");
-  all.add_texts(git.own / "MERGE_RR");  // names files that "git commit" writes
+  all.add_text(git.own / "MERGE_RR");  // names files that "git commit" writes
   if (git.is_apart()) all.add_settings(settings_directory(git.own) / "config");
-  if (!index_in(git.own).is_sound) all.add(git.own / "index", "index");
+  if (!submodules_in(git.own)) all.add(git.own / "index", "index");
   return all;
-}
-
-bool is_usual(const GitDirectories& git) {
-  return git.own == git.shared && (git.own == git.top / ".git" || git.own == git.top);
 }
 
 // Another one at the same place has another.
 std::string identity(const GitDirectories& git) {
   struct statx status = {};
   ::statx(AT_FDCWD, git.own.c_str(), 0, STATX_INO | STATX_BTIME, &status);
-  return std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec);
+  return (git.own == git.top / ".git" ? "" : git.top.native()) + '\n' +
+         std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec);
 }
 
 // One that has come to obey more has another name.
 std::string name_of(const GitDirectories& git, const Obeyed& obeyed) {
   std::string all = identity(git);
-  if (!is_usual(git)) all += '\n' + git.top.native() + '\n' + git.shared.native();
+  if (git.own != git.shared) all += '\n' + git.shared.native();
   for (const std::string& thing : obeyed.things) all += '\n' + thing;
   return sha256_hex(all);
 }
@@ -210,11 +196,10 @@ bool has_worked(const GitDirectories& git, const std::string& name, std::int64_t
       struct stat status;
       std::error_code error;
       // Whoever has got a copy of another repository here knows the moments of its files.
-      is_known =
-          it.changed.nanoseconds != 0 && ::lstat(file.c_str(), &status) == 0 &&
-          IndexedFile::Moment{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
-                              static_cast<std::uint32_t>(status.st_ctim.tv_nsec)} == it.changed &&
-          is_within(fs::canonical(fs::path(file).parent_path(), error), git.top) && !error;
+      is_known = it.changed.nanoseconds != 0 && ::lstat(file.c_str(), &status) == 0 &&
+                 nanoseconds(status.st_ctim) ==
+                     nanoseconds({it.changed.seconds, it.changed.nanoseconds}) &&
+                 is_within(fs::canonical(fs::path(file).parent_path(), error), git.top) && !error;
       return !is_known;
     });
     return is_known;
@@ -225,8 +210,9 @@ bool has_worked(const GitDirectories& git, const std::string& name, std::int64_t
 bool is_as_cloned(const GitDirectories& git) {
   std::error_code error;
   const auto has = [&](const char* name) { return fs::exists(git.own / name, error); };
-  return is_usual(git) && !has("worktrees") && !has("rebase-apply") && !has("rebase-merge") &&
-         !has("sequencer") && fs::is_directory(git.own / "objects", error) &&
+  return git.own == git.shared && (git.own == git.top / ".git" || git.own == git.top) &&
+         !has("worktrees") && !has("rebase-apply") && !has("rebase-merge") && !has("sequencer") &&
+         fs::is_directory(git.own / "objects", error) &&
          fs::is_directory(git.own / "refs", error) &&  // or git would look for one further up
          readable_file(git.own / "HEAD", 1 << 10).value_or("").starts_with("ref: refs/");
 }
@@ -254,7 +240,7 @@ bool is_noted(const std::string& name) {
 
 // Whether an earlier version has noted it, which looked only at some of what git obeys.
 bool was_noted(const GitDirectories& git, std::int64_t since) {
-  std::string all = (git.own == git.top / ".git" ? "" : git.top.native()) + '\n' + identity(git);
+  std::string all = identity(git);
   for (const fs::path& hook : entries_in(git.shared / "hooks")) {
     if (hook.extension() == ".sample") continue;
     all += '\n' + hook.filename().native() + ' ' + std::to_string(change_time(hook));
@@ -270,7 +256,7 @@ void note(const GitDirectories& git, const Obeyed& obeyed) {
   // Git also works in the folder that all working trees share.
   const GitDirectories alone{git.shared, git.shared, git.shared};
   for (const std::string& name :
-       {name_of(git, obeyed), name_of(alone, is_usual(git) ? obeyed : obeyed_in(alone))}) {
+       {name_of(git, obeyed), name_of(alone, git.own == git.shared ? obeyed : obeyed_in(alone))}) {
     known.lock()->insert(name);
     if (notes().empty()) continue;
     attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(),
@@ -284,10 +270,8 @@ bool is_part_of_trusted(const GitDirectories& git, const Obeyed& obeyed) {
   const std::size_t inside = git.own.native().find("/.git/");
   const fs::path whole =
       inside == std::string::npos ? git.shared : fs::path(git.own.native().substr(0, inside + 5));
-  if (whole == git.own || !is_within(git.own, whole) || !is_within(git.shared, whole) ||
-      (linked_top(git.own) != git.top && first_tree(git.own) != git.top)) {
+  if (whole == git.own || (linked_top(git.own) != git.top && first_tree(git.own) != git.top))
     return false;
-  }
   const GitDirectories first{whole.filename() == ".git" ? whole.parent_path() : whole, whole,
                              whole};
   return is_trusted(first) && std::ranges::includes(obeyed_in(first).things, obeyed.things);
@@ -297,6 +281,8 @@ bool is_part_of_trusted(const GitDirectories& git, const Obeyed& obeyed) {
 
 bool is_trusted(const GitDirectories& named) try {
   const GitDirectories git = without_links(named);
+  // Else it would pass for a part of another one.
+  if (git.own != git.shared && git.own.parent_path() != git.shared / "worktrees") return false;
   const Obeyed obeyed = obeyed_in(git);
   const std::string name = name_of(git, obeyed);
   if (is_noted(name)) return true;
@@ -311,15 +297,21 @@ bool is_trusted(const GitDirectories& named) try {
   return false;  // it can't be read, and so git can do nothing there either
 }
 
-std::optional<fs::path> strange_part(const GitDirectories& git) {
-  if (!is_trusted(git)) return git.top;
-  for (const std::string& name : index_in(git.own).submodules) {
+std::optional<fs::path> strange_part(const GitDirectories& git, const fs::path& trusted) {
+  std::error_code unknown;
+  const fs::path own = fs::canonical(git.own, unknown);
+  // What lies in a trusted one was looked at together with that.
+  const bool is_inside = is_within(own, trusted / "modules") &&
+                         std::ranges::none_of(own.lexically_relative(trusted), is_passed_over);
+  const auto parts = submodules_in(git.own);
+  if (is_inside ? !parts : !is_trusted(git)) return git.top;
+  for (const std::string& name : parts.value_or(std::vector<std::string>())) {
     std::error_code error;
     const fs::path place = git.top.native() + '/' + name;
     const bool is_real = fs::canonical(place, error) == place;  // git goes behind no link
     const auto inner = is_real ? named_directories(place) : std::nullopt;
     if (!inner || inner->top != place) continue;
-    if (auto strange = strange_part(*inner)) return strange;
+    if (auto strange = strange_part(*inner, is_inside ? trusted : own)) return strange;
   }
   return std::nullopt;
 }

@@ -20,8 +20,9 @@ namespace brask {
 bool is_trusted(const GitDirectories& git);
 
 // The top of a repository that git may not open, or of one of its submodules: git starts another
-// git in each to see what has changed there.
-std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
+// git in each to see what has changed there. `trusted` is the repository around those.
+std::optional<std::filesystem::path> strange_part(const GitDirectories& git,
+                                                  const std::filesystem::path& trusted = {});
 
 // Where it is noted, for nobody else. To be called once, while the process has one thread only. A
 // process without such a place finds out anew each time. The first daemon makes it, and hears that

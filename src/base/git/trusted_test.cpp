@@ -119,6 +119,7 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            {"git clone -q --bare . ../m; cp -a .git ../m", "m"},
            {"mkdir -p ../n/sub; cp -a .git/HEAD .git/config .git/objects .git/refs ../n", "n/sub"},
            {"mkdir ../o; cd ../o; git init -q; git remote add origin ./server.git", "o"},
+           {"mkdir ../r; cd ../r; git init -q; git config branch.main.remote server", "r"},
            {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
            {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"}}) {
     sh(unpacked);
@@ -163,7 +164,7 @@ TEST_F(TrustTest, EndsWithWhatIsUnpackedOverIt) {
     EXPECT_TRUE(is_open("repository")) << made;
     EXPECT_TRUE(is_open("repository/part")) << made;
   }
-  sh("cp -a .git ../kept");
+  sh("git add a; cp -a .git ../kept");  // git has worked there since
   for (const auto& [unpacked, place] : std::vector<std::pair<std::string, std::string>>{
            {"cp -a ../hook .git/hooks/pre-commit", "repository"},
            {"ln -s ../../../hook .git/hooks/pre-commit", "repository"},
@@ -171,7 +172,8 @@ TEST_F(TrustTest, EndsWithWhatIsUnpackedOverIt) {
            {"echo ../../other/.git > .git/commondir", "repository"},
            {"sed -i 's:b/c:../:' .git/index", "repository"},
            {"git config -f .git/modules/part/config core.fsmonitor x", "repository/part"}}) {
-    sh(unpacked + "; find .git -name config | xargs touch -d 2001-01-01");
+    sh("touch ../now; sleep .01; " + unpacked +
+       "; find .git -type f -newer ../now | xargs -r touch -d 2001-01-01");
     EXPECT_FALSE(is_open(place)) << unpacked;
     sh("find .git -mindepth 1 -delete; cp -a ../kept/. .git");
     EXPECT_TRUE(is_open(place)) << unpacked;

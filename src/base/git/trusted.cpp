@@ -37,28 +37,39 @@ fs::path& notes() {
   return directory;
 }
 
-// Whether a repository's settings name a server, or another place of the user's. What came along
-// with it has hooks.
-bool is_elsewhere(std::string url, const fs::path& settings) {
+// Whether the address of a remote is a server, or a place of the user's. A folder that came along
+// with the repository may be one with hooks.
+bool is_elsewhere(std::string url, const std::string& project) {
   const std::size_t colon = url.find_first_of(":/");
   if (url.starts_with("file://")) {
     url.erase(0, 7);
   } else if (colon != url.npos && url[colon] == ':') {
     return !url.substr(colon).starts_with("::");
   }
-  const std::string project = settings.native().substr(0, settings.native().find("/.git/"));
   return url.starts_with('/') && !url.starts_with("/proc/") &&
          !is_within(fs::path(url).lexically_normal(), project);
 }
 
-// Those that may name programs, or something that lies elsewhere.
-std::vector<std::string> odd_settings(const fs::path& file) {
-  constexpr std::string_view kHarmless =
+// Whether a setting in a file with that text can neither name a program nor lead elsewhere.
+bool is_harmless(const std::string& name, const std::string& value, const fs::path& file,
+                 const std::string& text) {
+  constexpr std::string_view kAlways =
       " auto autocrlf autosetuprebase autosetupremote autostash bare braskstart default email eol "
       "fetch ff filemode gh-resolved github-pr-owner-number gpgsign ignorecase logallrefupdates "
-      "merge name objectformat packrefs preciousobjects precomposeunicode prune pushdefault rebase "
-      "remote repositoryformatversion safecrlf signingkey sparse sparsecheckout sparsecheckoutcone "
+      "merge name objectformat packrefs preciousobjects precomposeunicode prune rebase "
+      "repositoryformatversion safecrlf signingkey sparse sparsecheckout sparsecheckoutcone "
       "symlinks tagopt vscode-merge-base worktreeconfig ";
+  if (name == "url")
+    return is_elsewhere(value, file.native().substr(0, file.native().find("/.git/")));
+  // Where it has no such remote git takes the name for a folder.
+  if (name == "remote" || name == "pushdefault")
+    return value == "." || text.find("[remote \"" + value + "\"]\n\turl = ") != text.npos;
+  // In a tree that is set apart.
+  if (name == "excludesfile") return value == file.parent_path() / "ignored";
+  return kAlways.find(" " + name + " ") != kAlways.npos;
+}
+
+std::vector<std::string> odd_settings(const fs::path& file) {
   const std::string text = readable_file(file, 1 << 20).value_or("");
   std::error_code error;
   if (text.empty() && fs::file_size(file, error) != 0 &&
@@ -71,17 +82,9 @@ std::vector<std::string> odd_settings(const fs::path& file) {
     if (line.starts_with('[') && line.find(']') + 1 == line.size()) {
       section = line;
     } else if (!line.empty()) {
-      const std::string name = " " + to_lower(trim(take_until('=', line))) + " ";
-      const std::string value = without_git_quotes(line);
-      const bool is_harmless =
-          name == " url " ? is_elsewhere(value, file)
-          : name == " remote " || name == " pushdefault "
-              // Where it has no such remote git takes the name for a folder.
-              ? value == "." || text.find("[remote \"" + value + "\"]\n\turl = ") != text.npos
-              : name == " excludesfile "
-                    ? value == file.parent_path() / "ignored"  // in a tree that is set apart
-                    : kHarmless.find(name) != kHarmless.npos;
-      if (!is_harmless || whole.ends_with('\\')) odd.push_back(std::string(section).append(whole));
+      const std::string name = to_lower(trim(take_until('=', line)));
+      if (whole.ends_with('\\') || !is_harmless(name, without_git_quotes(line), file, text))
+        odd.push_back(std::string(section).append(whole));
     }
   }
   return odd;
@@ -304,7 +307,7 @@ std::optional<fs::path> strange_part(const GitDirectories& git, const fs::path& 
   const bool is_inside = is_within(own, trusted / "modules") &&
                          std::ranges::none_of(own.lexically_relative(trusted), is_passed_over);
   const auto parts = submodules_in(git.own);
-  if (is_inside ? !parts : !is_trusted(git)) return git.top;
+  if (!(is_inside && parts) && !is_trusted(git)) return git.top;
   for (const std::string& name : parts.value_or(std::vector<std::string>())) {
     std::error_code error;
     const fs::path place = git.top.native() + '/' + name;

@@ -104,15 +104,15 @@ bool visit_index(const std::filesystem::path& own,
   return true;
 }
 
-std::vector<std::string> submodules_in(const std::filesystem::path& own) {
-  static auto& known = *new ReadOnce<std::vector<std::string>>(1000);
+std::optional<std::vector<std::string>> submodules_in(const std::filesystem::path& own) {
+  static auto& known = *new ReadOnce<std::optional<std::vector<std::string>>>(1000);
   return known.get(own, json_file_stamp(own / "index"), [&] {
-    std::vector<std::string> names;
-    visit_index(own, [&](const IndexedFile& it) {
-      if (it.is_submodule()) names.push_back(it.name);
+    std::optional<std::vector<std::string>> names(std::in_place);
+    const bool is_all = visit_index(own, [&](const IndexedFile& it) {
+      if (it.is_submodule()) names->push_back(it.name);
       return true;
     });
-    return names;
+    return is_all ? std::move(names) : std::nullopt;
   });
 }
 

@@ -148,19 +148,6 @@ struct Obeyed {
   }
 };
 
-// By the index in a directory of a repository. Nothing where that can't be read.
-std::optional<std::vector<std::string>> submodules_in(const fs::path& own) {
-  static auto& known = *new ReadOnce<std::optional<std::vector<std::string>>>(1000);
-  return known.get(own, json_file_stamp(own / "index"), [&] {
-    std::optional<std::vector<std::string>> names(std::in_place);
-    const bool is_all = visit_index(own, [&](const IndexedFile& it) {
-      if (it.is_submodule()) names->push_back(it.name);
-      return true;
-    });
-    return is_all ? std::move(names) : std::nullopt;
-  });
-}
-
 Obeyed obeyed_in(const GitDirectories& git) {
   Obeyed all;
   all.look_into(git.shared);

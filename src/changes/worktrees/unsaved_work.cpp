@@ -95,7 +95,8 @@ bool has_own_work(const std::string& submodule) {
 
 std::vector<std::string> submodules_of(const std::string& worktree) {
   const auto git = git_directories(canonical_text(worktree));
-  return git ? submodules_in(git->own) : std::vector<std::string>();
+  const auto all = git ? submodules_in(git->own) : std::nullopt;
+  return all.value_or(std::vector<std::string>());
 }
 
 bool has_loose_commits(const std::string& worktree) {

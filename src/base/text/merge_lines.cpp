@@ -88,12 +88,15 @@ void add_changes(Lines before, Lines after, std::size_t begin, std::vector<Chang
   add_changes(before.subspan(x), after.subspan(y), begin + x, changes);
 }
 
-// A change in the place of another that has as many lines as before.
+// A change that collides with another, if each of its lines can be changed alone: it has as many
+// lines as before, or none.
 std::vector<Change> line_by_line(const Change& change) {
   std::vector<Change> all;
-  if (change.lines.size() != change.end - change.begin || change.lines.size() == 1) return all;
-  for (std::size_t at = 0; at < change.lines.size(); ++at) {
-    all.push_back({change.begin + at, change.begin + at + 1, change.lines.subspan(at, 1)});
+  const std::size_t count = change.end - change.begin;
+  if (count < 2 || (!change.lines.empty() && change.lines.size() != count)) return all;
+  for (std::size_t at = 0; at < count; ++at) {
+    all.push_back({change.begin + at, change.begin + at + 1,
+                   change.lines.empty() ? Lines() : change.lines.subspan(at, 1)});
   }
   return all;
 }

@@ -126,8 +126,9 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
   const CancelShield shield;  // it outlives the tool
   *after_tool = spawn([this, tool] {
     // What the tool has written is older than this look, then. Else it might have changed once more
-    // in the same moment, and the next tool would need another one.
-    sleep_for(std::chrono::milliseconds(kClockTick));
+    // in the same moment, and the next tool would need another one. Nor does it seem to be still at
+    // work.
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     keep_in_turn(tool);
   });
   return true;

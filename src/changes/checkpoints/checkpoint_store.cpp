@@ -264,11 +264,14 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   }
   write_json_file(directory / (id + ".json"),
                   TurnCheckpointRecord::of(id, moment, std::move(snapshot)));
-  std::vector<TurnCheckpointRecord> dropped;
+  std::vector<CheckpointSnapshot> dropped;
+  std::error_code ignored;
   for (std::size_t at = 0; at + kMostInTurns <= known.size(); ++at) {
-    if (auto record = read_in_turn(known[at])) dropped.push_back(*std::move(record));
+    if (auto record = read_in_turn(known[at])) dropped.push_back(std::move(record->snapshot));
+    fs::remove(known[at], ignored);
+    fs::remove(until_file(known[at]), ignored);
   }
-  if (!dropped.empty()) forget_in_turns(dropped);
+  release(std::move(dropped));
 }
 
 std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
@@ -297,19 +300,6 @@ std::uint64_t CheckpointStore::kept_until(const std::string& session_id) const {
   const auto last = in_turns.empty() ? std::nullopt : read_in_turn(in_turns.back());
   if (last) look_at(*last);
   return until;
-}
-
-void CheckpointStore::forget_in_turns(const std::vector<TurnCheckpointRecord>& records) {
-  std::error_code ignored;
-  for (const TurnCheckpointRecord& it : records) {
-    const fs::path directory = index_path(it.session_id).parent_path() / kInTurns;
-    for (const fs::path& folder : folders_in_turns(directory)) {
-      const fs::path file = folder / (it.checkpoint_id + ".json");
-      fs::remove(file, ignored);
-      fs::remove(until_file(file), ignored);
-    }
-  }
-  release(snapshots_of(records));
 }
 
 std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& session_id) const {

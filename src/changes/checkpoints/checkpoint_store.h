@@ -45,7 +45,6 @@ class CheckpointStore {
   std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
   // Until when the workspace was kept at the latest; 0 if it never was.
   std::uint64_t kept_until(const std::string& session_id) const;
-  void forget_in_turns(const std::vector<TurnCheckpointRecord>& records);
   // Lets git forget the files of checkpoints that are in no list any more.
   void release(std::vector<CheckpointSnapshot> snapshots) const;
 

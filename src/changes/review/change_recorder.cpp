@@ -103,8 +103,9 @@ void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t fou
   noted_.add({.turn_id = edit.turn_id,
               .turn_index = edit.turn_index,
               // Others may have kept a checkpoint since the file was written.
-              .begun_at_ms = after.changed_at_ms > 0 ? std::min(after.changed_at_ms, ended_at_ms)
-                                                     : ended_at_ms,
+              .begun_at_ms = after.changed_at_ms > 0
+                                 ? std::min(std::max(after.changed_at_ms, began_), ended_at_ms)
+                                 : ended_at_ms,
               .ended_at_ms = ended_at_ms,
               .file_path = edit.file_path,
               .found_at_ms = found_at_ms,

@@ -28,8 +28,10 @@ namespace brask {
 // the states of that, also the id and the type unless they are given.
 class NewEdits {
  public:
-  NewEdits(OpenReview& review, const std::string& session_id)
-      : review_(review), noted_(TurnSteps::read(review.directory(), session_id)) {}
+  // A file may be older than the command by which it got there, which `began` then if anybody
+  // knows.
+  NewEdits(OpenReview& review, const std::string& session_id, std::uint64_t began = 0)
+      : review_(review), noted_(TurnSteps::read(review.directory(), session_id)), began_(began) {}
 
   // Gives the edit as it is on record, until the next one is added.
   const OperationRecord& add(OperationRecord edit, const FileState& before, const FileState& after);
@@ -48,6 +50,7 @@ class NewEdits {
  private:
   OpenReview& review_;
   TurnSteps noted_;
+  const std::uint64_t began_;
   std::vector<OperationRecord> added_;
 };
 // The same for one edit. Gives what the application gets to know of it.

@@ -57,25 +57,6 @@ bool is_by(const fs::path& file, const std::string& process) {
   return file.filename().native().starts_with(process);
 }
 
-// What somebody else was the first to do to the file since then; nothing when nobody has.
-std::optional<TurnStep> written_since(const OpenReview& review, const OperationRecord& edit,
-                                      std::uint64_t since, const std::vector<TurnSteps>& steps) {
-  const fs::path place = review.place_of(edit.file_path);
-  const fs::path real = without_links(place);
-  const auto is_of_file = [&](const TurnStep& it) {
-    return it.file_path && it.end() + kClockTick >= since &&
-           (real == *it.file_path || review.is_same_file(*it.file_path, place));
-  };
-  std::optional<TurnStep> first;
-  for (const TurnSteps& session : steps) {
-    if (session.session_id == edit.session_id) continue;
-    for (const TurnStep& it : session.steps) {
-      if (is_of_file(it) && (!first || it.begun_at_ms < first->begun_at_ms)) first = it;
-    }
-  }
-  return first;
-}
-
 void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, const fs::path& kept,
              std::uint64_t found_at_ms, const std::vector<TurnSteps>& steps) {
   FileState before = look_in_place(kept);
@@ -93,15 +74,16 @@ void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, cons
   const bool is_as_left =
       !after.exists || coming.left == kWhatIsThere || coming.left == digest_of(after);
   const std::uint64_t kept_at_ms = change_time(note_of(kept));
-  const auto theirs = written_since(review, coming, kept_at_ms, steps);
-  if (!is_as_left || theirs) {
+  const auto theirs = review.steps_of_others(steps, coming.session_id,
+                                             review.place_of(coming.file_path), kept_at_ms);
+  if (!is_as_left || !theirs.empty()) {
     after.content.reset();
     after.stored_at.clear();
   }
   edits.add(coming, before, after);
-  if (!theirs) return;
+  if (theirs.empty()) return;
   TurnStep& step = edits.steps().steps.back();
-  step.after = theirs->before;
+  step.after = std::ranges::min(theirs, {}, &TurnStep::begun_at_ms).before;
   step.begun_at_ms = std::min(step.begun_at_ms, kept_at_ms);
 }
 
@@ -166,8 +148,10 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
 
 void record_kept(OpenReview& review, NewEdits& edits, const fs::path& kept,
                  std::uint64_t found_at_ms, const std::vector<TurnSteps>& steps) {
-  const auto coming = read_json_file<ComingEdit>(note_of(kept));
-  if (coming) take_up(review, edits, *coming, kept, found_at_ms, steps);
+  auto coming = read_json_file<ComingEdit>(note_of(kept));
+  if (!coming) return;
+  coming->left = kWhatIsThere;  // others may be in the place of those that it has removed
+  take_up(review, edits, *coming, kept, found_at_ms, steps);
 }
 
 void leave_kept(const fs::path& kept, std::uint64_t found_at_ms) {

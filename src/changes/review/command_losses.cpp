@@ -204,7 +204,7 @@ void CommandLosses::record() {
   });
   if (files_.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
-  NewEdits edits(review, by_.session_id);
+  NewEdits edits(review, by_.session_id, begun_at_ms_);
   const std::vector<TurnSteps> steps = review.steps_since(begun_at_ms_);
   for (const File& it : files_) {
     recording_->heard(it.place);

@@ -178,28 +178,24 @@ bool is_same(const FileState& a, const FileState& b) {
 }
 
 std::string digest_of(const FileState& state) {
+  constexpr std::uint64_t kLarge = 1 << 20;
+  static auto& digests = *new ReadOnce<std::string>(1000);
   if (!state.exists) return "";
   if (state.content) return sha256_hex(*state.content);
   if (state.link) return "-> " + *state.link;
+  const fs::path& place = state.stored_at;
+  const auto read = [&] { return file_digest(place); };
   try {
-    if (!state.stored_at.empty()) return file_digest(state.stored_at);
+    if (place.empty()) return kUnknown;
+    const auto stamp = json_file_stamp(place);
+    // Files may have the same time for so long. Some disks know only every other second.
+    const std::uint64_t changed = change_time(place), soon = changed % 1000 == 0 ? 2000 : 20;
+    const bool is_known = stamp && stamp->length >= kLarge;
+    return is_known && changed + soon <= change_time_from_now() ? digests.get(place, stamp, read)
+                                                                : read();
   } catch (const std::system_error&) {
-    // Nobody may read it.
+    return kUnknown;  // nobody may read it
   }
-  return kUnknown;
-}
-
-std::string digest_at(const fs::path& place) {
-  constexpr std::uintmax_t kLarge = 1 << 20;
-  constexpr std::uint64_t kSoon = 20;  // ms: files may have the same time for so long
-  static auto& digests = *new ReadOnce<std::string>(64);
-  std::error_code error;
-  const FileState state = glance(place);
-  if (state.stored_at.empty() || fs::file_size(place, error) < kLarge || error ||
-      state.changed_at_ms + kSoon > change_time_from_now()) {
-    return digest_of(look_in_place(place));
-  }
-  return digests.get(place, json_file_stamp(place), [&] { return digest_of(state); });
 }
 
 bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
@@ -265,11 +261,13 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
       now.mode = mode;
       continue;
     }
-    if (!now.content || !before.content || !after.content) return std::nullopt;
-    auto merged = merge_lines(*now.content, *after.content, *before.content);
+    if (!now.content || !after.content || (before.exists && !before.content)) return std::nullopt;
+    // Of a new file there is left what others have written there.
+    auto merged = merge_lines(*now.content, *after.content, before.content.value_or(""));
     if (!merged || (merged->has_collisions && !has_collisions)) return std::nullopt;
     if (merged->has_collisions) *has_collisions = true;
     now.content = std::move(merged->text);
+    if (!before.exists && now.content->empty()) now = before;
   }
   return now;
 }

@@ -40,10 +40,12 @@ bool is_itself(const std::filesystem::path& root, const std::filesystem::path& p
 bool is_same(const FileState& a, const FileState& b);
 bool has_same_content(const FileState& a, const FileState& b);
 
-// Nothing where there is no file, and "?" where nobody knows what it holds.
+// Nothing where there is no file, and "?" where nobody knows what it holds. A large file isn't read
+// again while it is the same.
 std::string digest_of(const FileState& state);
-// A large file isn't read again while it is the same.
-std::string digest_at(const std::filesystem::path& place);
+inline std::string digest_at(const std::filesystem::path& place) {
+  return digest_of(glance(place));
+}
 
 // Puts a state in the place of the one that is expected there. False, and nothing done, when
 // something else is there by now. A file goes together with the folders that it leaves empty below

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "base/files/copy_file.h"
 #include "base/files/json_file.h"
@@ -58,19 +59,26 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
   if (!edits || !steps) return {};
   keep_records(review, session_id, files, other);
   const auto is_back = is_among(review, files);
-  // What has come since is the taking back alone.
+  // What has been done since stays on record.
+  const std::uint64_t then = change_time(kept / kEdits) + kClockTick;
+  std::set<std::pair<std::uint64_t, std::string>> gone;
+  for (const TurnStep& it : steps->steps) {
+    if (it.is_gone) gone.emplace(it.ended_at_ms, *it.file_path);
+  }
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
-  std::erase_if(noted.steps,
-                [&](const TurnStep& it) { return it.file_path && is_back(*it.file_path); });
-  std::ranges::copy_if(steps->steps, std::back_inserter(noted.steps),
-                       [&](const TurnStep& it) { return is_back(*it.file_path); });
+  for (TurnStep& it : noted.steps) {
+    if (!it.file_path || it.ended_at_ms > then || !is_back(*it.file_path)) continue;
+    it.is_gone = gone.contains({it.ended_at_ms, *it.file_path});
+  }
   std::erase_if(edits->operations,
                 [&](const OperationRecord& it) { return !is_back(it.file_path); });
   for (const std::string& it : all_contents(*edits, *steps)) {
     keep_content(kept / it, ReviewFiles::content_apart(review.directory(), it));
   }
   auto& all = review.edit(session_id).operations;
-  std::erase_if(all, [&](const OperationRecord& it) { return is_back(it.file_path); });
+  std::erase_if(all, [&](const OperationRecord& it) {
+    return it.time_ms() <= then && is_back(it.file_path);
+  });
   all.insert(all.end(), edits->operations.begin(), edits->operations.end());
   std::ranges::stable_sort(all, {}, &OperationRecord::time);
   noted.save(review.directory());

@@ -36,37 +36,20 @@ bool NamedByCommands::ran_at(std::uint64_t moment) const {
 
 // Takes the arguments of a tool, as JSON: so a backslash stands before what ends a line.
 void NamedByCommands::add(std::string_view said) {
-  constexpr std::string_view kInNames = "_-+@~./", kBetweenCommands = ";&|(:\\";
+  constexpr std::string_view kInNames = "_-+@~./";
   const auto is_in_name = [&](unsigned char c) {
     return std::isalnum(c) != 0 || c >= 0x80 || kInNames.find(c) != kInNames.npos;
   };
-  bool begins = true;
-  bool says_what_to_do = false;  // as "test" in "npm test" and "npm run test": that is no folder
   while (!said.empty()) {
     const std::size_t size = std::ranges::find_if_not(said, is_in_name) - said.begin();
-    if (size == 0) {
-      begins |= kBetweenCommands.find(said.front()) != kBetweenCommands.npos;
-      said.remove_prefix(said.front() == '\\' ? 2 : 1);
-      continue;
-    }
-    const fs::path word = said.substr(0, size);
-    said.remove_prefix(size);
-    const std::string name = word.has_filename() ? word.filename() : word.parent_path().filename();
-    files_.insert(name);
-    if (!begins && (word.has_parent_path() || !says_what_to_do)) folders_.insert(name);
-    says_what_to_do = begins || (says_what_to_do && name == "run");
-    begins = false;
+    if (size > 0) files_.insert(fs::path(said.substr(0, size)).filename());
+    said.remove_prefix(size > 0 ? size : said.front() == '\\' ? 2 : 1);
   }
 }
 
 std::vector<std::string> NamedByCommands::leave_out(std::vector<std::string> files) const {
   constexpr std::size_t kMany = 20;
-  std::erase_if(files, [&](const fs::path& file) {
-    return files_.contains(file.filename().native()) ||
-           std::ranges::any_of(file.parent_path(), [&](const fs::path& folder) {
-             return folders_.contains(folder.native());
-           });
-  });
+  std::erase_if(files, [&](const fs::path& file) { return files_.contains(file.filename()); });
   std::map<fs::path, std::size_t> alike;  // by their outermost folders, and by what they are
   const auto kinds_of = [](const fs::path& file) {
     return std::array{*file.begin() / "", "*" / file.extension()};

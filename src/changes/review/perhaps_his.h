@@ -22,14 +22,14 @@ class NamedByCommands {
 
   // Whether one of them ran then.
   bool ran_at(std::uint64_t moment) const;
-  // Those of the files, by their paths in the workspace, that no command names, nor a folder around
-  // them. Where many have changed that are alike, a command has done it.
+  // Those of the files, by their paths in the workspace, that no command names. Where many have
+  // changed that are alike, a command has done it. Of a folder that it names he may have a file.
   std::vector<std::string> leave_out(std::vector<std::string> files) const;
 
  private:
   void add(std::string_view said);
 
-  std::set<std::string, std::less<>> files_, folders_;
+  std::set<std::string> files_;
   std::vector<AtWork> commands_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <system_error>
 
 #include "agent/tool_effects.h"
@@ -86,7 +87,9 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
   for (const auto& [top, files] : lost) {
     const auto found = find_moved(top, files);
     // Once it's written anew nobody would know it.
-    for (const auto& [place, now] : found) TurnSteps::follow(review.directory(), {place, now});
+    std::vector<ProjectMove> moves;
+    for (const auto& [place, now] : found) moves.push_back({place, now});
+    TurnSteps::follow(review.directory(), moves);
     for (const auto& [old, first] : absent) {
       const auto last = moved.find(old);
       const auto now = found.find(last == moved.end() ? old : last->second);
@@ -147,14 +150,12 @@ bool may_be_of_others(const OperationRecord& edit, const OpenReview& review,
   if (command == own->steps.end()) return false;
   const fs::path then = review.place_of(*left->file_path), real = without_links(then);
   const std::uint64_t begin = command->begun_at_ms, end = left->begun_at_ms;
-  const auto has_had_part = [&](const TurnStep& it) {
-    if (!it.file_path) return it.may_have_written(real, begin, end);
-    return (real == *it.file_path || review.is_same_file(*it.file_path, then)) &&
-           AtWork{it.begun_at_ms, it.end()}.on({}, begin, end);
-  };
-  return std::ranges::any_of(all, [&](const TurnSteps& others) {
-    return &others != &*own && std::ranges::any_of(others.steps, has_had_part);
-  });
+  return !review.steps_of_others(all, edit.session_id, then, begin, end).empty() ||
+         std::ranges::any_of(all, [&](const TurnSteps& others) {
+           return &others != &*own && std::ranges::any_of(others.steps, [&](const TurnStep& it) {
+             return it.may_have_written(real, begin, end);
+           });
+         });
 }
 
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
@@ -268,9 +269,17 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
 
 // What was staged of these files isn't any more. Gives what the user has to hear of that.
 std::vector<std::string> unstage_edits(const Files& files, const OpenReview& review,
-                                       const std::string& session_id) {
+                                       const TurnSteps& noted) {
   std::map<fs::path, TakenBack> taken;
-  for (const auto& [place, it] : files) taken.emplace(place, TakenBack{it.edits, it.present});
+  for (const auto& [place, it] : files) {
+    taken.emplace(place, TakenBack{it.edits, it.present});
+    for (const fs::path& name : it.names) taken.emplace(name, TakenBack{it.edits, it.present});
+  }
+  // The index may have it by an earlier name still.
+  for (const TurnStep& it : noted.steps | std::views::reverse) {
+    const auto now = it.moved_from.empty() ? taken.end() : taken.find(*it.file_path);
+    if (now != taken.end()) taken.emplace(it.moved_from, now->second);
+  }
   std::map<fs::path, std::string> staged;
   std::map<std::string, std::map<fs::path, std::string>> before;  // by turns
   attempt("changes", "What was staged before isn't known", [&] {
@@ -282,7 +291,7 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
       const auto& turn = it.records.front()->turn_id;
       if (!turn) continue;
       const auto [then, is_new] = before.try_emplace(*turn);
-      if (is_new) then->second = review.staged_before(session_id, *turn);
+      if (is_new) then->second = review.staged_before(noted.session_id, *turn);
       if (const auto known = then->second.find(place); known != then->second.end()) {
         staged.insert(*known);
       }
@@ -337,24 +346,21 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
 // ids.
 using LaterEdits = std::map<std::string, FileMutation>;
 
-// Who goes back later leaves to the user what he has rejected, and that he has.
+// A rejection is a step of its own, and nobody's turn: who goes back later leaves it to the user.
+// Where lines of an edit stay it's still the doing of its turn.
 void note_taken_back(TurnSteps& noted, const OpenReview& review, const Files& files,
                      std::uint64_t begun_at_ms) {
-  std::multimap<fs::path, const GoingBack*> by_names;
+  std::set<std::pair<std::uint64_t, fs::path>> gone;
   for (const auto& [place, file] : files) {
-    for (const fs::path& name : file.names) by_names.emplace(name, &file);
+    for (const OperationRecord* it : file.records) {
+      if (!file.has_collisions) gone.emplace(it->time_ms(), review.place_of(it->file_path));
+    }
   }
   for (TurnStep& it : noted.steps) {
-    if (!it.file_path) continue;
-    const auto [begin, end] = by_names.equal_range(review.place_of(*it.file_path));
-    it.is_gone |= std::any_of(begin, end, [&](const auto& named) {
-      return std::ranges::count(named.second->records, it.ended_at_ms, &OperationRecord::time_ms);
-    });
+    it.is_gone |= it.file_path && gone.contains({it.ended_at_ms, review.place_of(*it.file_path)});
   }
   for (const auto& [place, file] : files) {
-    const OperationRecord& last = *file.records.back();
-    noted.add({.turn_id = last.turn_id,
-               .turn_index = last.turn_index,
+    noted.add({.turn_index = file.records.back()->turn_index,
                .begun_at_ms = begun_at_ms,
                .ended_at_ms = now_ms(),
                .file_path = file.path,
@@ -469,7 +475,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const auto& [place, it] : files) rejected.files.push_back(it.path);
   std::ranges::sort(rejected.files);
   if (!files.empty()) rejected.undo_id = scope.id;
-  if (!machine) rejected.remarks = unstage_edits(files, review, session.session_id);
+  if (!machine) rejected.remarks = unstage_edits(files, review, noted);
   for (const auto& [place, file] : files) {
     const std::string real = without_links(place);
     if (file.has_collisions) {

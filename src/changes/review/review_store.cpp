@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <iterator>
 #include <system_error>
 
 #include "base/files/change_time.h"
@@ -188,7 +189,7 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
     for (const auto& [records, scope] : scopes_around({to})) {
       const Hold held = hold({scope});
       follow(records, move);
-      TurnSteps::follow(records, move);
+      TurnSteps::follow(records, {move});
     }
     // Nobody else has removed what was in the folder.
     std::vector<fs::path> gone;
@@ -546,6 +547,22 @@ std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
   auto all = TurnSteps::read_since(directory_, moment);
   all.push_back(store_.user_writes_.since(moment));
   return all;
+}
+
+std::vector<TurnStep> OpenReview::steps_of_others(const std::vector<TurnSteps>& all,
+                                                  const std::string& session_id,
+                                                  const fs::path& place, std::uint64_t from,
+                                                  std::uint64_t to) const {
+  const fs::path real = without_links(place);
+  std::vector<TurnStep> theirs;
+  for (const TurnSteps& session : all) {
+    if (session.session_id == session_id) continue;
+    std::ranges::copy_if(session.steps, std::back_inserter(theirs), [&](const TurnStep& it) {
+      return it.file_path && AtWork{it.begun_at_ms, it.end()}.on({}, from, to) &&
+             (real == *it.file_path || is_same_file(*it.file_path, place));
+    });
+  }
+  return theirs;
 }
 
 RecordedState OpenReview::keep(const FileState& state) {

@@ -8,6 +8,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -184,6 +185,11 @@ class OpenReview {
   // What sessions have done in the workspace since that moment, and the user anywhere. His steps
   // are of no session.
   std::vector<TurnSteps> steps_since(std::uint64_t moment) const;
+  // What others than the session have on record of a file between these times, by their steps.
+  std::vector<TurnStep> steps_of_others(
+      const std::vector<TurnSteps>& all, const std::string& session_id,
+      const std::filesystem::path& place, std::uint64_t from,
+      std::uint64_t to = std::numeric_limits<std::uint64_t>::max() / 2) const;
 
   // Keeps what a file holds, each content once.
   RecordedState keep(const FileState& state);

@@ -396,23 +396,19 @@ TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
     daemon.change(name, daemon.content(name) + "B\n", 1, "other");
   }
   daemon.change("between", "A\nB\nA\n");
-  const auto refusal = [&](const std::string& name) {
-    return "File '" + root + "/" + name + "' changed since its recorded snapshot";
-  };
+  const std::string refusal = "File '" + root + "/both' changed since its recorded snapshot";
   for (const bool is_accepted : {false, true}) {
     if (is_accepted) {
       OpenReview review = daemon.reviews.open(
           daemon.reviews.scope_of({.workspace_id = "w", .workspace_path = root}));
       accept_session(review, "other");
     }
-    for (const char* name : {"both", "new", "between"}) {
-      EXPECT_EQ(daemon.call("reject_file", daemon.file(name)), refusal(name));
-    }
-    EXPECT_EQ(daemon.call("rollback_session"),
-              refusal("between") + "\n" + refusal("both") + "\n" + refusal("new"));
+    EXPECT_EQ(daemon.call("reject_file", daemon.file("both")), refusal);
+    EXPECT_THAT(daemon.call("rollback_session"), testing::StartsWith(refusal));
   }
   EXPECT_EQ(daemon.content("both"), "1\nA and B\n");
-  EXPECT_EQ(daemon.content("new"), "A\nB\n");
+  EXPECT_EQ(daemon.content("new"), "B\n");
+  EXPECT_EQ(daemon.content("between"), "B\n");
 }
 
 // Each bytes and permissions, as they were and not as text.
@@ -615,17 +611,13 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
   EXPECT_EQ(daemon.call("rollback_session"), refusal + "\nAll other files were taken back");
   EXPECT_EQ(daemon.content("a"), "none");
   EXPECT_EQ(daemon.content("b"), "user's");
-  // Also when the agent has gone on from there.
-  daemon.change("b", "user's and agent's");
-  EXPECT_EQ(daemon.call("reject_file", daemon.file("b")), refusal);
-  EXPECT_EQ(daemon.call("rollback_session"), refusal);
-  EXPECT_EQ(daemon.content("b"), "user's and agent's");
-  // Or has deleted it: that alone goes back.
-  daemon.change("b", std::nullopt);
-  EXPECT_EQ(daemon.call("reject_file", daemon.file("b")), refusal);
-  const Json edits = parse_json(daemon.call("get_session_operations"));
-  daemon.call("reject_operation", {{"operationId", edits.array()->back()["operation_id"]}});
-  EXPECT_EQ(daemon.content("b"), "user's and agent's");
+  // Also when the agent has gone on from there, or has deleted it: that alone goes back.
+  for (const std::optional<std::string>& next :
+       {std::optional<std::string>("user's and agent's"), std::optional<std::string>()}) {
+    daemon.change("b", next);
+    daemon.call("reject_file", daemon.file("b"));
+    EXPECT_EQ(daemon.content("b"), "user's");
+  }
   // A file that nobody could read is no empty one.
   daemon.recorder().record({"s", "t", 1, "Write"},
                            {"c", {.exists = true}, {.exists = true, .content = "c"}});

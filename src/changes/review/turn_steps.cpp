@@ -109,12 +109,14 @@ void TurnSteps::save(const fs::path& review) const {
   write_json_file(path(review, session_id), *this, {kOwnerOnly});
 }
 
-void TurnSteps::follow(const fs::path& review, const ProjectMove& move) {
+void TurnSteps::follow(const fs::path& review, const std::vector<ProjectMove>& moves) {
+  if (moves.empty()) return;
   for (TurnSteps& session : read_of_chats(review)) {
     std::map<std::string, TurnStep> last;  // by the new names
     for (const TurnStep& it : session.steps) {
-      const auto now = it.file_path ? move.follow(*it.file_path) : std::nullopt;
-      if (now) last.insert_or_assign(*now, it);
+      for (const ProjectMove& move : it.file_path ? moves : std::vector<ProjectMove>()) {
+        if (const auto now = move.follow(*it.file_path)) last.insert_or_assign(*now, it);
+      }
     }
     for (auto& [now, it] : last) {
       it.turn_id = std::nullopt;

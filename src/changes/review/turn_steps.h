@@ -52,7 +52,8 @@ struct TurnStep {
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
   // Until it ends, that may be all.
   std::vector<std::string> parked = {}, unparked = {};
-  // Whether what it did was taken back, or it is that. It still tells who was at work.
+  // Whether what it did was taken back. It still tells who was at work. Without a turn it's what
+  // the user has done to a file of the session: he has rejected edits, or moved it.
   bool is_gone = false;
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
   bool is_running = false;       // as it was read; it may be in another daemon
@@ -113,9 +114,9 @@ struct TurnSteps {
   // Those of all chats that haven't been deleted.
   static std::vector<TurnSteps> read_of_chats(const std::filesystem::path& review);
   void save(const std::filesystem::path& review) const;
-  // The user has renamed or moved a file, or a folder. The sessions that have edited it have done
-  // so under its old name, and know it under the new one from now on.
-  static void follow(const std::filesystem::path& review, const ProjectMove& move);
+  // The user has renamed or moved files, or folders. The sessions that have edited them have done
+  // so under their old names, and know them under the new ones from now on.
+  static void follow(const std::filesystem::path& review, const std::vector<ProjectMove>& moves);
   // The session is gone. What it has done stays known: another one that goes back must not take it
   // for its own.
   static void retire(const std::filesystem::path& review, const std::string& session_id);

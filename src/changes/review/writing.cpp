@@ -263,7 +263,7 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
 Writing::Steps Writing::last_edits(const OpenReview& review, const TurnSteps& noted) {
   Steps last;
   for (const TurnStep& it : noted.steps) {
-    const bool counts = it.file_path && (!it.is_gone || !it.moved_from.empty());
+    const bool counts = it.file_path && (!it.is_gone || !it.turn_id);
     if (counts) last[review.place_of(*it.file_path)] = it;
   }
   return last;
@@ -298,7 +298,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   });  // nothing of it counts as the tool's doing then
   std::optional<std::string> changed;
   OpenReview review = recording_->store.open(recording_->scope);
-  NewEdits edits(review, by_.session_id);
+  NewEdits edits(review, by_.session_id, earliest());
   const Steps last = last_edits(review, edits.steps());
   try {
     for (const auto& [place, found] : found_) {
@@ -406,7 +406,7 @@ void Writing::record_moved() {
   if (moved.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
   steps_begin_ = 0;  // others may have done more
-  NewEdits edits(review, by_.session_id);
+  NewEdits edits(review, by_.session_id, earliest());
   for (const auto& [old, now] : moved) {
     // The user may have decided on it just now, or another tool of the session has been there.
     const OperationRecord* const removal = review.last_edit(by_.session_id, old);
@@ -506,26 +506,22 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
 // save at any moment.
 std::vector<TurnStep> Writing::others_on(const OpenReview& review, const fs::path& place,
                                          std::uint64_t since, std::uint64_t written) const {
-  std::vector<TurnStep> theirs;
-  if (recording_->scope.is_remote) return theirs;
+  if (recording_->scope.is_remote) return {};
   if (steps_begin_ == 0 || since < steps_begin_) {
     steps_ = TurnSteps::read_since(review.directory(), since);
     steps_begin_ = since;
   }
+  auto theirs = review.steps_of_others({recording_->store.user_writes().since(since)},
+                                       by_.session_id, place, since);
+  std::ranges::move(review.steps_of_others(steps_, by_.session_id, place, since),
+                    std::back_inserter(theirs));
   const fs::path real = without_links(place);
-  const auto look_at = [&](const TurnSteps& session) {
-    if (session.session_id == by_.session_id) return;
-    for (const TurnStep& it : session.steps) {
-      if (it.end() + kClockTick < since) continue;
-      const bool is_it = it.file_path
-                             ? real == *it.file_path || review.is_same_file(*it.file_path, place)
-                             : written > 0 && !session.session_id.empty() &&
-                                   it.may_have_written(real, written, written);
-      if (is_it) theirs.push_back(it);
-    }
-  };
-  std::ranges::for_each(steps_, look_at);
-  look_at(recording_->store.user_writes().since(since));
+  for (const TurnSteps& session : steps_) {
+    if (written == 0 || session.session_id == by_.session_id) continue;
+    std::ranges::copy_if(session.steps, std::back_inserter(theirs), [&](const TurnStep& it) {
+      return it.may_have_written(real, written, written);
+    });
+  }
   return theirs;
 }
 

@@ -71,7 +71,8 @@ std::vector<std::string> staged_until_reset(const RetiredWork& work,
 }
 
 // Files that a command of the turns has staged as they are, as "git add -A" does: also those of the
-// user that stay. What is staged in another form nobody else may have, so it isn't touched.
+// user that stay, and what he has deleted or renamed since. What is staged in another form nobody
+// else may have, so it isn't touched.
 FilePaths staged_as_they_are(const RetiredWork& work) {
   FilePaths paths;
   const auto& moments = work.moments;
@@ -90,7 +91,7 @@ FilePaths staged_as_they_are(const RetiredWork& work) {
   }
   for (const CheckpointFileRecord& it : moments.back().files) {
     const std::size_t first = it.staged ? staged.at(it.path).second : 0;
-    if (first == 0 || (it.deleted ? "" : it.blob_oid) != staged_id(it)) continue;
+    if (first == 0 || (!it.deleted && it.blob_oid != staged_id(it))) continue;
     const std::uint64_t begin = moments[first - 1].captured_at_ms + 1;
     const std::uint64_t end = moments[first].captured_at_ms;
     if (work.ran_unseen(begin, end - kClockTick - 1) && !work.ran_beside(it.path, begin, end) &&

@@ -191,26 +191,31 @@ class Planner {
       plan_.refusals.emplace(now, fill_in(kChangedSince, now));
       plan_.leave({now}, "Somebody has removed or moved it since");
     } else if (!subtract(past)) {
-      plan_.refusals.emplace(now,
-                             fill_in(is_last_others(past) ? kChangedSince : kChangedBetween, now));
-      plan_.leave({now}, kOthersToo);
+      leave_mixed(past, kOthersToo);
       bring_back(past);
     }
+  }
+
+  void leave_mixed(const FilePast& past, const char* reason) {
+    const char* const refusal = is_last_others(past) ? kChangedSince : kChangedBetween;
+    plan_.refusals.emplace(past.path(), fill_in(refusal, past.path()));
+    plan_.leave({past.path()}, reason);
   }
 
   // A file that is gone comes back as somebody has seen it last: so nothing in it is lost.
   void bring_back(const FilePast& past) {
     if (is_there_itself(work_.workspace, past.path())) return;
     for (auto it = past.changes.rbegin(); it != past.changes.rend(); ++it) {
-      const FileThen& then = it->before;
-      if (!then.exists()) continue;
-      if (work_.find_kept(then.path, then.text, then.moment.has_value()) &&
-          take_from_records(then, past.changes.back().after))
-        return;
-      if (!then.moment) continue;
-      by_moment_[*then.moment].insert(then.path);
-      return;
+      if (it->before.exists() && take(it->before, past)) return;
     }
+  }
+
+  // Gives a file what it was then, by the records or else a checkpoint. False when nobody has that.
+  bool take(const FileThen& then, const FilePast& past) {
+    const bool is_on_record = then.exists() || work_.edits.contains(then.path);
+    if (is_on_record && take_from_records(then, past.changes.back().after)) return true;
+    if (then.moment) by_moment_[*then.moment].insert(then.path);
+    return then.moment.has_value();
   }
 
   // Files that have come with commits which nobody has made here.
@@ -244,19 +249,16 @@ class Planner {
       if (then.moment) {
         by_moment_[*then.moment].insert(now);
       } else {
-        changes_.emplace(now,
-                         FileChange{.path = work_.workspace / now,
-                                    .is_expected = expect_digest(past.changes.back().after.text)});
+        // Where only checkpoints have seen it, its text is git's id.
+        const FileThen& left = past.changes.back().after;
+        const auto digest = left.moment ? work_.held_at(*left.moment, now) : std::nullopt;
+        changes_.emplace(now, FileChange{.path = work_.workspace / now,
+                                         .is_expected = expect_digest(digest.value_or(left.text))});
       }
     }
-    const bool is_on_record = work_.edits.contains(then.path);
-    if (is_on_record && take_from_records(then, past.changes.back().after)) return;
-    if (then.moment) {
-      by_moment_[*then.moment].insert(then.path);
-    } else {
-      leave(then.path);
-      bring_back(past);
-    }
+    if (take(then, past)) return;
+    leave(then.path);
+    bring_back(past);
   }
 
   // What a file was, as the records or else the checkpoints have it.
@@ -323,7 +325,8 @@ class Planner {
       is_moved_by_others |= !goes(it);
     }
     const FileState present = look(work_.workspace / now);
-    const auto rest = without(present, *edits);
+    bool has_collisions = false;
+    const auto rest = without(present, *edits, &has_collisions);
     if (!rest || (rest->exists && !rest->content)) return false;
     if (!rest->exists || place.empty()) place = now;
     if (place != now && (is_moved_by_others || is_taken(place))) {
@@ -331,6 +334,9 @@ class Planner {
       return false;
     }
     if (is_moved_by_others) plan_.renamed.emplace(past.changes.front().before.path, now);
+    if (has_collisions) {
+      leave_mixed(past, "Lines of the agent stay that somebody has changed since");
+    }
     if (now == place && is_same(*rest, present)) return true;
     FileChange change{.path = work_.workspace / now,
                       .is_expected = expect_digest(digest_of(present))};
@@ -412,9 +418,7 @@ class Planner {
       };
       const fs::path place = work_.workspace / past.path();
       if (may_be_in(look_in_place(place))) continue;
-      const auto& steps = of_file(work_.edits, past.path());
-      const std::uint64_t since =
-          steps.empty() ? work_.moments.front().captured_at_ms : steps.front().begun_at_ms;
+      const std::uint64_t since = work_.moments.empty() ? 0 : work_.moments.front().captured_at_ms;
       absent.emplace(place, AbsentEdits{since, may_be_in});
     }
     return other_branches_with(absent);
@@ -556,7 +560,12 @@ class Planner {
     if (work_.moments.empty()) return;
     const std::uint64_t begin = work_.moments.front().captured_at_ms;
     std::set<std::string> known, missing, saved;
-    std::set<fs::path> moved;  // folders with files that were elsewhere before
+    std::set<fs::path> moved;  // folders around files that were elsewhere before
+    const auto has_come = [&](const std::string& path) {
+      for (fs::path at = fs::path(path).parent_path(); moved.insert(at).second && !at.empty();) {
+        at = at.parent_path();
+      }
+    };
     for (const FilePast& past : pasts_) {
       const FileThen& then = past.changes.front().before;
       const auto change = changes_.find(then.path);
@@ -564,7 +573,7 @@ class Planner {
                            (change != changes_.end() && change->second.content);
       if (then.exists()) (is_back ? known : missing).insert(then.text);
       if (std::ranges::any_of(past.changes, &PastChange::is_move)) {
-        moved.insert(fs::path(past.path()).parent_path());
+        has_come(past.path());
       }
     }
     std::erase_if(missing, [&](const std::string& it) { return known.contains(it); });
@@ -584,7 +593,7 @@ class Planner {
       const std::string path = past.path(), &text = past.changes.back().after.text;
       if (past.changes.front().before.exists()) continue;
       const fs::path place = work_.workspace / path;
-      if (is_older(place)) moved.insert(fs::path(path).parent_path());
+      if (is_older(place)) has_come(path);
       if ((known.contains(text) && !missing.contains(text)) || !goes(path)) continue;
       // Edits are on record with other digests than checkpoints have.
       const std::string digest = digest_at(place);
@@ -601,10 +610,10 @@ class Planner {
     for (const std::string& path : made) {
       for (fs::path folder = fs::path(path).parent_path(); !folder.empty();
            folder = folder.parent_path()) {
-        const bool has_moved =
-            std::ranges::any_of(moved, [&](const fs::path& it) { return is_within(it, folder); });
-        if (!has_moved || !is_older(work_.workspace / folder)) continue;
-        if (has_moved_since_filled(work_.workspace / folder)) leave(path, kHasMoved);
+        const fs::path place = work_.workspace / folder;
+        if (moved.contains(folder) && is_older(place) && has_moved_since_filled(place)) {
+          leave(path, kHasMoved);
+        }
       }
     }
   }

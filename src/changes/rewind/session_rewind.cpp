@@ -26,6 +26,7 @@
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/parked_again.h"
@@ -497,15 +498,20 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     }
     files.plan.leave_rest(changed_during(left_running, files.work),
                           "A background job wrote it to its end");
+    for (const auto& it : left_running) files.work.unseen.push_back({it.begin_ms, it.end_ms});
   }
+  files.plan.leave_rest(unseen_changes(files.work),
+                        "A command may have changed it, and Git doesn't keep it");
   std::set<fs::path> being_written;
   std::vector<fs::path> places;  // no agent has changed these when they go back
+  std::set<fs::path> absent;     // so nothing of his goes with them
   if (takes_files(request)) {
     plan.workspace = files.work.workspace;
     plan.files = std::move(files.plan.changes);
     being_written = files_being_written(plan.workspace);
     for (FileChange& it : plan.files) {
       places.push_back(it.path);
+      if (!is_there(it.path)) absent.insert(it.path);
       it.may_stay &= !request.is_strict;
       if (being_written.contains(it.path)) it.is_expected = [](const fs::path&) { return false; };
     }
@@ -550,7 +556,11 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       done.left.emplace(path, being_written.contains(file) ? "Another program is writing it"
                                                            : "Somebody has just saved it");
     }
-    done.doubtful = changed_beside(done.files(), files.work, turns.stored, cut.gone);
+    for (std::vector<std::string> names : {done.replaced, done.removed}) {
+      std::erase_if(names, [&](const auto& path) { return absent.contains(workspace / path); });
+      std::ranges::move(changed_beside(std::move(names), files.work, turns.stored, cut.gone),
+                        std::back_inserter(done.doubtful));
+    }
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
     return done;
@@ -677,8 +687,6 @@ SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
   work.add_now(now.snapshot);
   check_branch(checkpoint->snapshot, work.moments.back());
   files.plan = plan_restore(work);
-  files.plan.leave_rest(unseen_changes(work),
-                        "A command may have changed it, and Git doesn't keep it");
   add_other_trees(work, *checkpoint, cut, of_other_trees, checkpoints_, reviews_, files.plan);
   files.plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
                    "Sparks have a way back of their own");

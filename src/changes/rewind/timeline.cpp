@@ -45,13 +45,13 @@ class Timeline {
     // What no checkpoint has, as what git is to ignore.
     for (const auto& [path, edits] : work_.edits) {
       if (!work_.moments.empty() && work_.held_at(last_, path)) continue;
-      Row& row = row_at(path);
+      Row& row = rows_[path];
       if (work_.moments.empty()) add_steps(row, path, steps_of(path));
       const fs::path place = work_.workspace / path;
       add(row, {{path, digest_at(place)}, now_ms(), now_ms(), change_time(place)});
     }
     std::vector<FilePast> all;
-    for (Row& row : rows_) {
+    for (auto& [path, row] : rows_) {
       if (row.past.has(Whose::turns) || row.past.has(Whose::unclear)) {
         all.push_back(std::move(row.past));
       }
@@ -69,12 +69,6 @@ class Timeline {
     const TurnStep* it;
     Whose whose;
   };
-
-  Row& row_at(const std::string& path) {
-    const auto [known, is_new] = rows_by_path_.try_emplace(path, rows_.size());
-    if (is_new) rows_.emplace_back();
-    return rows_[known->second];
-  }
 
   // The steps on a file, in order.
   std::vector<Step> steps_of(const std::string& path) const {
@@ -135,10 +129,10 @@ class Timeline {
     for (const auto& [path, has_more] : find_parked(at, next)) {
       paths.erase(path);
       if (!has_more) continue;
-      row_at(path).past.changes.push_back({.before = {path, kUnknown},
-                                           .after = {path, kUnknown},
-                                           .whose = Whose::unclear,
-                                           .why = kParked});
+      rows_[path].past.changes.push_back({.before = {path, kUnknown},
+                                          .after = {path, kUnknown},
+                                          .whose = Whose::unclear,
+                                          .why = kParked});
     }
     if (next == at + 1) {
       for (const auto* known : {&work_.edits, &work_.others}) {
@@ -155,7 +149,7 @@ class Timeline {
     const bool is_changed = change != all.end();
     const auto steps = take_steps(path, next);
     if (!is_changed && steps.empty()) return;
-    Row& row = row_at(path);
+    Row& row = rows_[path];
     Seen left = seen_at(next, path, is_changed ? change->second.after : "");
     // Git's ids are enough where nobody has the file on record.
     if (!work_.edits.contains(path) && !work_.others.contains(path)) {
@@ -371,8 +365,7 @@ class Timeline {
   const RetiredWork& work_;
   BetweenMoments moments_;
   const std::size_t last_ = moments_.last();
-  std::vector<Row> rows_;
-  std::map<std::string, std::size_t> rows_by_path_;                        // where each file is
+  std::map<std::string, Row> rows_;
   std::map<std::string, std::map<std::size_t, std::vector<Step>>> steps_;  // by the moment before
   std::optional<std::vector<ParkedFiles>> parked_;
 };

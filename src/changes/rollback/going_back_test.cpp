@@ -60,7 +60,8 @@ class BesideOthers : public SessionHold {
                           .root = work,
                           .events = events,
                           .beside_tool =
-                              [&](const TurnOfTool& tool, bool) {
+                              [&](const TurnOfTool& tool, bool has_ended) {
+                                if (has_ended) pause();
                                 if (pick(4) == 0) {  // it would take too long
                                   shared.insert(chat_of(tool.session_id).output);
                                   return false;
@@ -348,7 +349,11 @@ class BesideOthers : public SessionHold {
         pull();
         tell(turn + " pulls");
       } else if (what == 14) {
+        const Files before = read();
         git(work, {"checkout", "--", path});
+        for (const std::string& line : lines_of(read_file(work / path).value_or(""))) {
+          if (!has(before, path, line)) checked_out[{path, line}] = chat.turns.back();
+        }
         tell(turn + " checks out " + path);
       }
     });
@@ -507,7 +512,12 @@ class BesideOthers : public SessionHold {
       for (const std::string& line : lines) {
         const bool is_there = has(after, path, line);
         if (!is_of(line, chat, gone)) {
-          if (!is_there && !retired.contains(line)) faults.push_back(path + " has lost " + line);
+          // What the turns had from the commit goes with them.
+          const auto from_commit = checked_out.find({path, line});
+          const bool may_go =
+              retired.contains(line) || (from_commit != checked_out.end() &&
+                                         std::ranges::count(gone, from_commit->second) > 0);
+          if (!is_there && !may_go) faults.push_back(path + " has lost " + line);
         } else if (is_there && (!left.contains(path) || is_own(path)) && !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }
@@ -571,6 +581,8 @@ class BesideOthers : public SessionHold {
   std::vector<Deletion> deletions;
   std::set<std::string> retired;  // lines of turns that have gone
   std::set<std::string> stayed;   // those of them that were named
+  // Lines that a command has brought back by git, by their files; and the turn that it was of.
+  std::map<std::pair<std::string, std::string>, int> checked_out;
   int count = 0, turns = 0;
   bool is_evening = false;
 };

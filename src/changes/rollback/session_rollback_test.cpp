@@ -205,6 +205,9 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
     work.write("log", "Bye");
     jobs.push_back({begin, now()});
   };
+  work.write(".gitignore", "data");
+  work.write("data/orders", "all");
+  sleep_for(std::chrono::milliseconds(50));
   capture(0, TurnCheckpointBoundary::before_turn);
   work.write("part/file", "1");
   record(0, {"part/file", {true, false, "0"}, {true, false, "1"}});
@@ -212,12 +215,13 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   save(0);
   jobs = {{change_time_from_now(), 0}};
   work.write("built", "1");
+  work.write("data/orders", "none");
   jobs[0].end_ms = now();
   sleep_for(std::chrono::milliseconds(50));
   work.write("users", "1");
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
-  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "log"}));
+  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data", "log"}));
 }
 
 // The user saves his notes in another editor while a command runs, and his program keeps a log
@@ -610,31 +614,36 @@ TEST_F(RollbackTest, KeepsAMovedFileThatEditsHaveLeftAsItWas) {
   EXPECT_EQ(read_file(work / "moved"), "1");
 }
 
-TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMovedBeforeTheUser) {
-  capture(0, TurnCheckpointBoundary::before_turn);
-  work.write("part/new", "1\n2\n3\n");
-  record(0, {"part/new", {}, {true, {}, "1\n2\n3\n"}});
-  {
-    const auto keep = [&](const TurnOfTool& tool, bool) {
-      checkpoints.capture_in_turn(
-          {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
-      return true;
-    };
-    const auto command =
-        ChangeRecorder({.store = reviews,
-                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                        .root = place,
-                        .events = events,
-                        .beside_tool = keep})
-            .watch({id, "t0", 1, "ExecCommand"});
-    fs::rename(work / "part/new", work / "part/moved");
+TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMoved) {
+  const auto keep = [&](const TurnOfTool& tool, bool) {
+    checkpoints.capture_in_turn(
+        {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
+    return true;
+  };
+  for (const bool user_moves_it_on : {false, true}) {
+    capture(0, TurnCheckpointBoundary::before_turn);
+    work.write("part/new", "1\n2\n3\n");
+    record(0, {"part/new", {}, {true, {}, "1\n2\n3\n"}});
+    capture(0, TurnCheckpointBoundary::after_turn);
+    save(0);
+    capture(1, TurnCheckpointBoundary::before_turn);
+    {
+      const auto command =
+          ChangeRecorder({.store = reviews,
+                          .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                          .root = place,
+                          .events = events,
+                          .beside_tool = keep})
+              .watch({id, "t1", 2, "ExecCommand"});
+      fs::rename(work / "part/new", work / "part/moved");
+    }
+    capture(1, TurnCheckpointBoundary::after_turn);
+    save(1);
+    sleep_for(std::chrono::milliseconds(20));
+    if (user_moves_it_on) fs::rename(work / "part/moved", work / "part/users");
+    const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+    EXPECT_EQ(std::distance(fs::directory_iterator(work / "part"), {}), 1) << write_json(done);
   }
-  capture(0, TurnCheckpointBoundary::after_turn);
-  save(0);
-  sleep_for(std::chrono::milliseconds(20));
-  fs::rename(work / "part/moved", work / "part/users");
-  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_FALSE(fs::exists(work / "part/users")) << write_json(done);
 }
 
 // The refused edit of another chat leaves what the command has written.
@@ -710,6 +719,64 @@ TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
   }
 }
 
+// The agent has gone on before the user changes his mind about the rejection.
+TEST_F(RollbackTest, TakesBackWhatWasDoneBetweenARejectionAndItsUndoing) {
+  const std::string base = "1\n2\n3\n4\n5\n";
+  const auto edit = [&](std::uint32_t index, const std::string& from, const std::string& to) {
+    capture(index, TurnCheckpointBoundary::before_turn);
+    const auto before = read_file(work / "part/file");
+    std::string after = *before;
+    work.write("part/file", after.replace(after.find(from), from.size(), to));
+    record(index, {"part/file", {true, false, before}, {true, false, after}});
+    capture(index, TurnCheckpointBoundary::after_turn);
+    save(index);
+  };
+  for (const bool goes_back : {false, true}) {
+    work.write("part/file", base);
+    edit(0, "1", "first");
+    std::string undo;
+    {
+      OpenReview review =
+          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      undo = reject_file(review, id, "part/file").undo_id;
+    }
+    sleep_for(std::chrono::milliseconds(20));
+    edit(1, "5", "second");
+    rewind(undo, RewindWorkspaceScope::conversation_and_workspace);
+    EXPECT_EQ(read_file(work / "part/file"), "first\n2\n3\n4\nsecond\n");
+    if (goes_back) {
+      rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+    } else {
+      OpenReview review =
+          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      EXPECT_EQ(review.edits_of(id).size(), 2u);
+      reject_file(review, id, "part/file");
+    }
+    EXPECT_EQ(read_file(work / "part/file"), base) << goes_back;
+  }
+}
+
+// The user has corrected a line of the agent, and then refused what is left of that.
+TEST_F(RollbackTest, NamesWhatARejectionHasLeft) {
+  const std::string added = "1\n2\n3\n";
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("new", added);
+  record(0, {"new", {}, {true, false, added}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("new", "1\ntwo\n3\n");
+  {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    EXPECT_EQ(reject_file(review, id, "new").remarks.size(), 1u);
+  }
+  EXPECT_EQ(read_file(work / "new"), "two\n");
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"new"});
+  EXPECT_EQ(read_file(work / "new"), "two\n");
+}
+
 // What an edit has left may be what an earlier one has found.
 TEST_F(RollbackTest, TakesBackWhatIsOlderThanARejectedEdit) {
   struct Case {
@@ -741,6 +808,28 @@ TEST_F(RollbackTest, TakesBackWhatIsOlderThanARejectedEdit) {
     const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
     EXPECT_EQ(read_file(work / "f").value_or(""), found) << write_json(done);
   }
+}
+
+// The new photos are older than the turn.
+TEST_F(RollbackTest, BringsAnIgnoredFolderBackWhosePlaceAnotherHasTaken) {
+  work.write(".gitignore", "photos\n");
+  work.write("photos/a", "old");
+  work.write("new/a", "new");
+  sleep_for(std::chrono::milliseconds(20));
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const TurnOfTool by{id, "t0", 1, "ExecCommand"};
+    auto all = recorder();
+    const auto command = all.watch(by);
+    const auto losses = all.keep_lost_by(by, {"rm -r photos; mv new photos", ""});
+    fs::remove_all(work / "photos");
+    fs::rename(work / "new", work / "photos");
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "photos/a"), "old") << write_json(done);
+  EXPECT_EQ(read_file(work / "new/a"), "new") << write_json(done);
 }
 
 // It was staged before a later turn, and would be in the user's next commit.
@@ -878,6 +967,34 @@ TEST_P(WithoutCheckpoints, TakesBackWhatIsAccepted) {
   if (!GetParam()) return;  // a checkpoint has it
   EXPECT_THROW(rewind("t2", RewindWorkspaceScope::conversation_and_workspace), Failure);
   EXPECT_EQ(rewind("t2")["retiredTurnIds"], JsonArray{"t2"});
+}
+
+// The first turn has removed the file, and that was taken back.
+TEST_P(WithoutCheckpoints, KnowsAFileThatHasComeBack) {
+  const auto run = [&](std::uint32_t index, const std::string& line) {
+    capture(index, TurnCheckpointBoundary::before_turn);
+    const TurnOfTool by{id, "t" + std::to_string(index), index + 1, "ExecCommand"};
+    {
+      auto all = recorder();
+      const auto command = all.watch(by);
+      const auto losses = all.keep_lost_by(by, {line, ""});
+      brask::run({.program = "sh", .arguments = {"-c", line}, .directory = place});
+    }
+    capture(index, TurnCheckpointBoundary::after_turn);
+    save(index);
+  };
+  const fs::path file = GetParam() ? "file" : "part/file";
+  run(0, "rm " + file.string());
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(place / file), "0");
+  run(1, "python3 -c 'open(\"" + file.string() + "\", \"w\").write(\"1\")'");
+  run(2, "rm " + file.string());
+  rewind("t2", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(place / file), "1");
+  work.write("part/other", "0");
+  run(3, "echo 1 >" + (file.parent_path() / "other").string() + "; mv " + file.string() + " moved");
+  rewind("t3", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/other"), "0");
 }
 
 }  // namespace

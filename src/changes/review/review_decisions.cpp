@@ -1,6 +1,7 @@
 #include "changes/review/review_decisions.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <ranges>
 #include <system_error>
@@ -558,7 +559,9 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
   if (SessionEdits* const session = find_session(review, session_id)) {
     rejected = reject(review, *session, review.edits_file(session_id, review.recorded_path(named)));
   }
-  if (!rejected.left.empty()) throw Failure(rejected.left.front());
+  // It may be back in one place, and stay in another to which it was moved.
+  if (rejected.files.empty() && !rejected.left.empty()) throw Failure(rejected.left.front());
+  std::ranges::copy(rejected.left, std::back_inserter(rejected.remarks));
   if (!rejected.files.empty()) rejected.files = {named};
   review.save_and_clean();
   return rejected;

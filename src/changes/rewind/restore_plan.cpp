@@ -328,6 +328,9 @@ class Planner {
     bool has_collisions = false;
     const auto rest = without(present, *edits, &has_collisions);
     if (!rest || (rest->exists && !rest->content)) return false;
+    // A command may only have moved there what others had written.
+    const bool is_new = !edits->empty() && !edits->front().before.exists;
+    if (is_new && rest->exists && !work_.edits.contains(now)) return false;
     if (!rest->exists || place.empty()) place = now;
     if (place != now && (is_moved_by_others || is_taken(place))) {
       if (is_taken(place)) plan_.leave({place}, kOthersToo);

@@ -98,6 +98,27 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
   }
 }
 
+// Its edit was the last thing that happened to the file, and the command's record has it, too.
+TEST(RetiredWork, LeavesWhatAnotherChatHasEditedWhileACommandRan) {
+  const TemporaryDirectory workspace, blobs;
+  RetiredWork work{.workspace = fs::canonical(workspace.path()), .unseen = {{10, 50, true}}};
+  const auto keep = [&](const std::string& text) {
+    const std::string digest = digest_of({.exists = true, .content = text});
+    std::ofstream(blobs / digest) << text;
+    work.accepted[digest] = {.digest = digest, .blob = blobs / digest};
+    return digest;
+  };
+  const std::string base = "1\n2\n3\n4\n5\n";
+  const std::string before = keep(base), between = keep("command\n" + base);
+  const std::string after = keep("command\n" + base + "other\n");
+  work.edits["f"] = {{.begun_at_ms = 30, .ended_at_ms = 55, .before = before, .after = after}};
+  work.others["f"] = {{.begun_at_ms = 30, .ended_at_ms = 31, .before = between, .after = after}};
+  std::ofstream(workspace / "f") << "command\n" + base + "other\n";
+  const RestorePlan plan = plan_restore(work);
+  ASSERT_EQ(plan.changes.size(), 1u);
+  EXPECT_EQ(plan.changes[0].content(), base + "other\n");
+}
+
 class Restore : public testing::Test {
  protected:
   CheckpointSnapshot capture(const std::string& id) const {

@@ -133,11 +133,11 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     if (session == session_id) {
       std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
       for (const TurnStep& it : steps) std::ranges::copy(it.parked, std::back_inserter(parked));
-      for (const std::string& it : contents_of(steps)) {
-        const std::string digest = it.substr(content_of("").size());
-        const fs::path blob = review.blob_path(it);
-        if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
-      }
+    }
+    for (const std::string& it : contents_of(steps)) {
+      const std::string digest = it.substr(content_of("").size());
+      const fs::path blob = review.blob_path(it);
+      if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
     }
     for (const TurnStep& it : steps) {
       if (!it.moved_from.empty() && !moments.empty()) {  // these tell what commands have moved

@@ -67,7 +67,7 @@ struct RetiredWork {
   std::map<std::string, std::string> renamed = {};
   // The texts of those edits of the session that the user hasn't decided on yet.
   std::map<std::string, std::vector<KeptEdit>> kept = {};
-  // Those of its other edits, by their digests.
+  // Those of all other edits on record, by their digests.
   std::map<std::string, KeptState> accepted = {};
   // Files that came with commits which nobody has made here meanwhile, as by a pull.
   FilePaths brought = {};

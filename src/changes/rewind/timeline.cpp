@@ -75,9 +75,11 @@ class Timeline {
     std::vector<Step> steps;
     for (const TurnStep& it : of_file(work_.edits, path)) steps.push_back({&it, Whose::turns});
     for (const TurnStep& it : of_file(work_.others, path)) steps.push_back({&it, Whose::others});
-    if (!work_.is_untimed) {
-      std::ranges::stable_sort(steps, {}, [](const Step& it) { return it.it->begun_at_ms; });
-    }
+    if (work_.is_untimed) return steps;
+    // What a tool has left when it was over may end with an edit of somebody else.
+    std::ranges::stable_sort(steps, {}, [&](const Step& it) {
+      return std::pair(it.it->begun_at_ms, tool_around(*it.it, it.whose).has_value());
+    });
     return steps;
   }
 
@@ -184,6 +186,15 @@ class Timeline {
   }
 
   void add_steps(Row& row, const std::string& path, const std::vector<Step>& steps) {
+    for (const auto& [step, whose] : steps) {
+      // What a tool has found was there before the first edit that others have made beside it.
+      const auto tool = tool_around(*step, whose);
+      if (row.is_begun || !tool || tool->begin > steps.front().it->begun_at_ms ||
+          step->before == kUnknown) {
+        continue;
+      }
+      add(row, {{path, step->before}, tool->begin, tool->begin, step->found_at_ms});
+    }
     for (const auto& [step, whose] : steps) {
       const auto tool = tool_around(*step, whose);
       const std::uint64_t begin = tool ? tool->begin : step->begun_at_ms;

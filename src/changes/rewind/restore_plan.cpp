@@ -389,17 +389,23 @@ class Planner {
       const std::string to = now.lexically_relative(work_.workspace);
       const auto past = std::ranges::find(pasts_, from, &FilePast::path);
       const auto there = std::ranges::find(pasts_, to, &FilePast::path);
-      // It has taken the place of another one, and both go back to their own.
-      if (there != pasts_.end() && there->changes.front().before.exists()) continue;
+      // It may have taken the place of another one, and both go back to their own.
+      const auto& edits = of_file(work_.edits, from);
+      const auto goes_on = [&](const FileThen& then) {
+        return !then.exists() || (!edits.empty() && then.text == edits.back().after);
+      };
+      if (there != pasts_.end() && !goes_on(there->changes.front().before)) continue;
       FileThen& left = past->changes.back().after;
       if (there != pasts_.end()) {
-        left = there->changes.front().after;
-        std::move(there->changes.begin() + 1, there->changes.end(),
+        const PastChange first = there->changes.front();
+        const bool has_come = !first.before.exists();  // that was the move itself
+        left = has_come ? first.after : first.before;
+        std::move(there->changes.begin() + has_come, there->changes.end(),
                   std::back_inserter(past->changes));
         pasts_.erase(there);
         continue;
       }
-      for (const TurnStep& it : of_file(work_.edits, from)) {
+      for (const TurnStep& it : edits) {
         if (!it.after.empty()) left = {to, it.after};
       }
       const FileThen present{to, digest_at(now)};

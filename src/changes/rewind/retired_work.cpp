@@ -140,7 +140,8 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
     }
     for (const TurnStep& it : steps) {
-      if (!it.moved_from.empty() && !moments.empty()) {  // these tell what commands have moved
+      // Checkpoints tell what commands have moved.
+      if (!it.moved_from.empty() && (!moments.empty() || !it.turn_id)) {
         const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
         if ((!it.turn_id || session != session_id) && old && now) renamed[*old] = *now;
         continue;

@@ -969,6 +969,21 @@ TEST_P(WithoutCheckpoints, TakesBackWhatIsAccepted) {
   EXPECT_EQ(rewind("t2")["retiredTurnIds"], JsonArray{"t2"});
 }
 
+TEST_P(WithoutCheckpoints, FollowsAFileThatTheUserRenamesBetweenTwoEdits) {
+  edit(0, "Write", "1\n2\n3\n", "first\n2\n3\n");
+  fs::rename(work / "part/file", work / "part/renamed");
+  reviews.follow_file(work / "part/file", work / "part/renamed");
+  capture(1, TurnCheckpointBoundary::before_turn);
+  work.write("part/renamed", "first\n2\nsecond\n");
+  record(
+      1,
+      {work / "part/renamed", {true, false, "first\n2\n3\n"}, {true, false, "first\n2\nsecond\n"}});
+  capture(1, TurnCheckpointBoundary::after_turn);
+  save(1);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/renamed"), "1\n2\n3\n") << write_json(done);
+}
+
 // The first turn has removed the file, and that was taken back.
 TEST_P(WithoutCheckpoints, KnowsAFileThatHasComeBack) {
   const auto run = [&](std::uint32_t index, const std::string& line) {

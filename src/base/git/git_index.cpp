@@ -11,8 +11,6 @@
 #include "base/files/read_once.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
-#include "base/text/ascii.h"
-#include "base/text/lines.h"
 
 namespace brask {
 
@@ -24,15 +22,6 @@ std::uint32_t number(std::string_view bytes, std::size_t size = 4) {
   std::uint32_t all = 0;
   for (const char byte : bytes.substr(0, size)) all = all << 8 | static_cast<unsigned char>(byte);
   return all;
-}
-
-// Git makes no such names, though it believes those in an index that it reads.
-bool leads_out(std::string_view name) {
-  while (!name.empty()) {
-    const std::string_view part = take_until('/', name);
-    if (part.empty() || part == "." || part == ".." || to_lower(part) == ".git") return true;
-  }
-  return false;
 }
 
 // An id has so many bytes there.
@@ -78,8 +67,7 @@ bool visit_files(std::string_view index, std::size_t id,
     file.name.replace(file.name.size() - dropped, dropped, rest.substr(begin, end - begin));
     // Git goes by the length that is noted, and no file has a longer name.
     const bool is_whole = (flags & kLength) == std::min<std::size_t>(file.name.size(), kLength);
-    if (!is_whole || file.name.size() > PATH_MAX || leads_out(file.name) || !visit(file))
-      return false;
+    if (!is_whole || file.name.size() > PATH_MAX || !visit(file)) return false;
     rest.remove_prefix(next);
   }
   return true;
@@ -104,15 +92,15 @@ bool visit_index(const std::filesystem::path& own,
   return true;
 }
 
-std::optional<std::vector<std::string>> submodules_in(const std::filesystem::path& own) {
-  static auto& known = *new ReadOnce<std::optional<std::vector<std::string>>>(1000);
+std::vector<std::string> submodules_in(const std::filesystem::path& own) {
+  static auto& known = *new ReadOnce<std::vector<std::string>>(1000);
   return known.get(own, json_file_stamp(own / "index"), [&] {
-    std::optional<std::vector<std::string>> names(std::in_place);
-    const bool is_all = visit_index(own, [&](const IndexedFile& it) {
-      if (it.is_submodule()) names->push_back(it.name);
+    std::vector<std::string> names;
+    visit_index(own, [&](const IndexedFile& it) {
+      if (it.is_submodule()) names.push_back(it.name);
       return true;
     });
-    return is_all ? std::move(names) : std::nullopt;
+    return names;
   });
 }
 

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,7 +36,7 @@ struct IndexedFile {
 bool visit_index(const std::filesystem::path& own,
                  const std::function<bool(const IndexedFile&)>& visit);
 
-// The submodules that it names. Nothing where it can't be read.
-std::optional<std::vector<std::string>> submodules_in(const std::filesystem::path& own);
+// The submodules that it names.
+std::vector<std::string> submodules_in(const std::filesystem::path& own);
 
 }  // namespace brask

@@ -11,18 +11,17 @@
 namespace brask {
 
 // Whether the user has said so, or one of these holds:
-// - It has nothing but what "git clone" brings from a server that nobody trusts either.
-// - Git has worked on this machine with the files that lie there, whoever has started it, since
-//   the last programs and the like were unpacked there: the index has the moments at which the
-//   files got there, to the nanosecond, and nobody knows these before.
-// - It is a submodule of a trusted one, or a working tree that git has linked to it.
-// That is noted, and holds until the repository names other programs. Never fails.
+// - Git has worked on this machine with the files that lie there, whoever has started it: the index
+//   has the moments at which they got there, to the nanosecond, and nobody knows these before.
+// - It is a new one without any commit.
+// - It is a working tree that git has linked to a trusted one.
+// That holds for good. So what has come from elsewhere with all its files is asked about once, also
+// a copy of the user's own. Never fails.
 bool is_trusted(const GitDirectories& git);
 
 // The top of a repository that git may not open, or of one of its submodules: git starts another
-// git in each to see what has changed there. `trusted` is the repository around those.
-std::optional<std::filesystem::path> strange_part(const GitDirectories& git,
-                                                  const std::filesystem::path& trusted = {});
+// git in each to see what has changed there.
+std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
 
 // Where it is noted, for nobody else. To be called once, while the process has one thread only. A
 // process without such a place finds out anew each time. The first daemon makes it, and hears that

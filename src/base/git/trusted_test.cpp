@@ -75,16 +75,15 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
             "git config core.pager less",
             "long"},
-           // All that was committed has changed since, or is on a new machine.
-           {"git clone -q . ../small; cd ../small; git remote set-url origin a@b:c; chmod -R u+x .",
-            "small"},
-           {"cp -a ../small ../moved", "moved"},
            {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
             "user.email a@b",
             "new"}}) {
     sh(made);
     EXPECT_TRUE(is_open(place)) << made;
   }
+  // Whatever he does to what he has worked with.
+  sh("chmod -R g+w .; git config core.pager less; rm .git/index");
+  EXPECT_TRUE(is_open("repository"));
 }
 
 TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
@@ -112,16 +111,14 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            {"mkdir ../d; ln -s ../other/.git ../d/.git", "d"},
            // The moments of the user's own files, as in a copy that he gave away.
            {"mkdir -p ../e; cp -a ../other/.git ../e; ln -s ../other/b ../e/b", "e"},
-           {"git clone -q . ../h; echo true > ../h/.git/hooks/post-checkout; chmod -R u+x ../h",
-            "h"},
-           {"git clone -q . ../i; cd ../i; sed -i 's:b/c:../:' .git/index; chmod -R u+x .", "i"},
-           // It passes for a tree that is set apart, or for one without a working tree.
-           {"git clone -q --bare . ../m; cp -a .git ../m", "m"},
-           {"mkdir -p ../n/sub; cp -a .git/HEAD .git/config .git/objects .git/refs ../n", "n/sub"},
-           {"mkdir ../o; cd ../o; git init -q; git remote add origin ./server.git", "o"},
-           {"mkdir ../r; cd ../r; git init -q; git config branch.main.remote server", "r"},
+           // They pass for new ones.
            {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
-           {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"}}) {
+           {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"},
+           {"mkdir ../h; cd ../h; git init -q; echo true > .git/hooks/post-checkout", "h"},
+           {"mkdir ../i; cd ../i; git init -q; git remote add origin ./server.git", "i"},
+           {"mkdir ../j; cd ../j; git init -q; printf '[user]\\n\\tname = a\\\\\\n' >> .git/config",
+            "j"},
+           {"mkdir ../k; cd ../k; git init -q; echo ../../other/.git > .git/commondir", "k"}}) {
     sh(unpacked);
     EXPECT_FALSE(is_open(place)) << unpacked;
   }
@@ -131,53 +128,21 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
 TEST_F(TrustTest, IsGivenByTheUserOnce) {
   const TemporaryDirectory notes, home;
   keep_trust_in(notes.path());
-  sh("cp -a . ../copy; cp -a . ../third");
+  sh("cp -a . ../copy; cp -a . ../second; cp -a . ../third");
   EXPECT_FALSE(is_open("copy"));
+  trust(outside / "second/b");
+  EXPECT_TRUE(is_open("second"));
   const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
   ::setenv("HOME", home.path().c_str(), 1);
   sh("git config --global --add safe.directory " + (outside / "copy").native());
   EXPECT_TRUE(is_open("copy"));
   EXPECT_FALSE(is_open("third"));
   ::setenv("HOME", before.c_str(), 1);
-  // Git has worked there since, and then every file was changed.
-  sh("cd ../third; git status; cd ../copy; git status");
+  // Git has worked there since.
+  sh("git -C ../third status");
   EXPECT_TRUE(is_open("third"));
-  sh("cd ../third; chmod -R g+w a b .gitattributes; touch .git/index");
-  EXPECT_TRUE(is_open("third"));
-  // Another one is unpacked over it.
-  sh("cp -a . ../fourth; git -C ../fourth status; cp -a .git ../fourth");
-  EXPECT_FALSE(is_open("fourth"));
   sh("rm -r ../third; cp -a . ../third");
   EXPECT_FALSE(is_open("third"));
-}
-
-TEST_F(TrustTest, EndsWithWhatIsUnpackedOverIt) {
-  sh("git config --unset filter.x.clean; git submodule --quiet add $PWD part; git commit -qam 2; "
-     "echo true > ../hook; touch -d 2001-01-01 ../hook");
-  // The user's own changes ask nobody.
-  for (const char* made : {"true", "git config core.pager less", "echo true > .git/hooks/pre-push",
-                           "git -C part config core.editor vi",
-                           "git commit -qm 3 --allow-empty; "
-                           "git gc -q",
-                           "chmod -R g+w ."}) {
-    sh(made);
-    EXPECT_TRUE(is_open("repository")) << made;
-    EXPECT_TRUE(is_open("repository/part")) << made;
-  }
-  sh("git add a; cp -a .git ../kept");  // git has worked there since
-  for (const auto& [unpacked, place] : std::vector<std::pair<std::string, std::string>>{
-           {"cp -a ../hook .git/hooks/pre-commit", "repository"},
-           {"ln -s ../../../hook .git/hooks/pre-commit", "repository"},
-           {"ln -s ../../../other .git/refs/x", "repository"},
-           {"echo ../../other/.git > .git/commondir", "repository"},
-           {"sed -i 's:b/c:../:' .git/index", "repository"},
-           {"git config -f .git/modules/part/config core.fsmonitor x", "repository/part"}}) {
-    sh("touch ../now; sleep .01; " + unpacked +
-       "; find .git -type f -newer ../now | xargs -r touch -d 2001-01-01");
-    EXPECT_FALSE(is_open(place)) << unpacked;
-    sh("find .git -mindepth 1 -delete; cp -a ../kept/. .git");
-    EXPECT_TRUE(is_open(place)) << unpacked;
-  }
 }
 
 // Git would start another git in each submodule, and what its settings name.

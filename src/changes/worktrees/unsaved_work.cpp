@@ -95,8 +95,7 @@ bool has_own_work(const std::string& submodule) {
 
 std::vector<std::string> submodules_of(const std::string& worktree) {
   const auto git = git_directories(canonical_text(worktree));
-  const auto all = git ? submodules_in(git->own) : std::nullopt;
-  return all.value_or(std::vector<std::string>());
+  return git ? submodules_in(git->own) : std::vector<std::string>();
 }
 
 bool has_loose_commits(const std::string& worktree) {

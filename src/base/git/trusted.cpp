@@ -56,7 +56,8 @@ bool has_worked(const GitDirectories& git) {
   });
 }
 
-// Whether it is as "git init" has made it, with no more than a server and the user's name.
+// Whether it is as "git init" has made it, or "git clone" where there was nothing yet, with no more
+// than a server and the user's name.
 bool is_new(const fs::path& repository) {
   constexpr std::array kParts = {"HEAD",         "config",       "description",  "branches",
                                  "hooks",        "info",         "info/exclude", "objects",
@@ -69,11 +70,15 @@ bool is_new(const fs::path& repository) {
       return false;
     }
   }
-  static const auto& harmless = *new std::regex(
-      R"((\[(core|user|remote "[\w-]+")\]\n)"
-      R"(|\t(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|symlinks) = \w+\n)"
-      R"(|\t(name|email|fetch) = [^\\\x00-\x1f]*\n)"
-      R"(|\turl = (https://|ssh://|\w+@[\w.-]+:)[^\\\x00-\x1f]*\n)*)");
+  const std::string rest = R"([^\\\x00-\x1f]*\n)";
+  const std::string core =
+      R"(\[core\]\n(\t(repositoryformatversion|filemode|bare|logallrefupdates) = \w+\n)*)";
+  const std::string user = R"(\[user\]\n(\t(name|email) = )" + rest + ")*";
+  const std::string server = R"(\[remote "origin"\]\n\turl = (https://|ssh://|\w+@[\w.-]+:))" +
+                             rest + R"(\tfetch = )" + rest;
+  const std::string branch = R"(\[branch "\w+"\]\n\tremote = origin\n\tmerge = )" + rest;
+  static const auto& harmless =
+      *new std::regex("(" + core + "|" + user + "|" + server + "(" + branch + ")?)*");
   const auto settings = readable_file(repository / "config", 1 << 12);
   return settings && std::regex_match(*settings, harmless);
 }

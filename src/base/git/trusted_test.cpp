@@ -77,7 +77,10 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
             "long"},
            {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
             "user.email a@b",
-            "new"}}) {
+            "new"},
+           {"mkdir ../first; cd ../first; git init -q; git remote add origin ssh://host/x; git "
+            "config branch.main.remote origin; git config branch.main.merge refs/heads/main",
+            "first"}}) {
     sh(made);
     EXPECT_TRUE(is_open(place)) << made;
   }
@@ -116,6 +119,7 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"},
            {"mkdir ../h; cd ../h; git init -q; echo true > .git/hooks/post-checkout", "h"},
            {"mkdir ../i; cd ../i; git init -q; git remote add origin ./server.git", "i"},
+           {"mkdir ../l; cd ../l; git init -q; git config branch.main.remote server", "l"},
            {"mkdir ../j; cd ../j; git init -q; printf '[user]\\n\\tname = a\\\\\\n' >> .git/config",
             "j"},
            {"mkdir ../k; cd ../k; git init -q; echo ../../other/.git > .git/commondir", "k"}}) {

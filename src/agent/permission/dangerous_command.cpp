@@ -21,8 +21,9 @@ std::optional<std::string_view> danger_of(const GitCall& git) {
     return any(words, [&](std::string_view word) { return word.starts_with(option); });
   };
   if (git.subcommand() == "reset" && has("--hard")) return "hard-resetting Git working tree";
-  if (git.subcommand() == "clean" && has_option(words, "f", {"force"}) &&
-      has_option(words, "dxX", {})) {
+  const std::vector<ShellWord> options = git.options();
+  if (git.subcommand() == "clean" && !git.only_reads() && has_option(options, "f", {"force"}) &&
+      has_option(options, "dxX", {})) {
     return "force-cleaning untracked/ignored files";
   }
   if (git.subcommand() == "push" && (has("--force") || has_option(words, "f", {}))) {

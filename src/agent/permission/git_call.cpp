@@ -27,10 +27,10 @@ struct Subcommands {
 };
 constexpr Subcommands kSubcommands[] = {
     {Shows::nothing, Reads::never,
-     "am apply bisect check-ignore cherry-pick clean clone count-objects fetch for-each-ref fsck "
+     "am apply bisect check-ignore cherry-pick clone count-objects fetch for-each-ref fsck "
      "gc help init lfs ls-remote maintenance merge mv name-rev prune pull push rebase revert rm "
      "sparse-checkout submodule switch symbolic-ref update-index update-ref version"},
-    {Shows::nothing, Reads::in_some_forms, "branch config remote tag worktree"},
+    {Shows::nothing, Reads::in_some_forms, "branch clean config remote tag worktree"},
     {Shows::nothing, Reads::always,
      "describe ls-files ls-tree merge-base rev-list rev-parse shortlog"},
     {Shows::patches_if_asked, Reads::never, "add checkout commit reset restore"},
@@ -148,6 +148,12 @@ std::optional<std::string> names_of_shown(const GitCall& call, const Surrounding
   return around.git(call.directory, std::move(arguments));
 }
 
+// Whether "git clean" removes nothing.
+bool only_tells_of_cleaning(std::span<const ShellWord> options) {
+  return has_option(options, "n", {"dry-run"}) &&
+         !has_option(options, "i", {"no-dry-run", "interactive"});
+}
+
 // Whether "git remote", "config", "stash" or "worktree" tells something, and changes nothing.
 // Settings can hold keys, so only some are told.
 bool only_tells(std::string_view subcommand, std::span<const ShellWord> arguments) {
@@ -173,35 +179,56 @@ bool only_unstages(const GitCall& call) {
 
 // What stands behind "clean", "stash", "checkout" and the like.
 struct GivenToGit {
+  std::vector<ShellWord> options = {};  // without what they take: "-fdxe.env" is "-fdx"
+  std::vector<std::string> taken = {};  // by those that name something
   std::vector<std::string> paths = {};
-  std::vector<std::string> excluded = {};
   std::string revision = {};  // the first word that is no path
 };
 
-GivenToGit sort_out(std::span<const ShellWord> words, const path& directory,
-                    const Surroundings& around) {
+GivenToGit sort_out(const GitCall& call, const Surroundings* around) {
+  struct Taking {
+    std::string_view subcommand, letters, name;
+  };
+  constexpr Taking kTaking[] = {{"clean", "e", "--exclude"},
+                                {"stash", "m", "--message"},
+                                {"restore", "s", "--source"},
+                                {"checkout", "bB", "--orphan"},
+                                {"switch", "cC", "--create"}};
+  const auto* const known = std::ranges::find(kTaking, call.subcommand(), &Taking::subcommand);
+  const Taking taking = known == std::end(kTaking) ? Taking() : *known;
   GivenToGit given;
-  const auto end = std::ranges::find(words, "--", &ShellWord::text);
-  for (auto word = words.begin(); word != words.end(); ++word) {
-    const std::string& text = word->text;
-    const bool takes_next = word + 1 != words.end() && word + 1 != end;
-    const bool is_path = word > end || text.starts_with(':') ||
-                         text.find_first_of("*?[") != text.npos ||
-                         !around.look_at(directory / text, directory).real.empty();
-    if (word == end) continue;
-    if (word < end && text.starts_with('-')) {
-      const bool excludes = text == "--exclude" || (!text.starts_with("--") && text.ends_with('e'));
-      if (excludes && takes_next) given.excluded.push_back((++word)->text);
-      if (text.starts_with("--exclude=")) given.excluded.push_back(text.substr(10));
-      if (text.starts_with("--source=")) given.revision = text.substr(9);
-      if (text == "-s" && takes_next) given.revision = (++word)->text;
-      if (text == "-m" && takes_next) ++word;
-    } else if (is_path) {
-      given.paths.push_back(text);
-    } else if (given.revision.empty()) {
-      given.revision = text;
+  const auto& words = call.command.words;
+  bool is_behind_options = false;
+  for (std::size_t i = 2; i < words.size(); ++i) {
+    const std::string& text = words[i].text;
+    if (is_behind_options || !text.starts_with('-')) {
+      if (!around) continue;
+      const bool is_path = is_behind_options || text.starts_with(':') ||
+                           text.find_first_of("*?[") != text.npos ||
+                           !around->look_at(call.directory / text, call.directory).real.empty();
+      if (is_path) {
+        given.paths.push_back(text);
+      } else if (given.revision.empty()) {
+        given.revision = text;
+      }
+      continue;
+    }
+    is_behind_options = text == "--";
+    const bool is_long = text.starts_with("--");
+    const std::size_t end = is_long ? text.find('=') : text.find_first_of(taking.letters, 1);
+    const bool takes =
+        is_long ? !taking.name.empty() && text.substr(0, end) == taking.name : end != text.npos;
+    given.options.push_back(words[i]);
+    if (!takes) continue;
+    given.options.back().text.resize(std::min(end, text.size()));
+    const bool is_next = end == text.npos || end + 1 == text.size();
+    if (!is_next) {
+      given.taken.push_back(text.substr(end + 1));
+    } else if (i + 1 < words.size()) {
+      given.taken.push_back(words[++i].text);
     }
   }
+  if (call.subcommand() == "restore" && !given.taken.empty()) given.revision = given.taken.back();
   return given;
 }
 
@@ -255,6 +282,8 @@ std::string GitCall::as_aliased(std::string_view meant) const {
   return line;
 }
 
+std::vector<ShellWord> GitCall::options() const { return sort_out(*this, nullptr).options; }
+
 bool GitCall::only_reads() const {
   // The last five run what the settings of a repository name: for changes in submodules, for
   // merges, for the references of others, and as a viewer of manuals.
@@ -274,6 +303,7 @@ bool GitCall::only_reads() const {
   if (subcommand() == "branch" || subcommand() == "tag") {
     return only_lists(subcommand() == "tag", arguments);
   }
+  if (subcommand() == "clean") return only_tells_of_cleaning(options());
   if (known->reads == Reads::in_some_forms) return only_tells(subcommand(), arguments);
   if (subcommand() == "grep") return !has_option(arguments, "O", {"open-files-in-pager"});
   // With the changes it shows, it runs what the repository names for showing them.
@@ -455,25 +485,25 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
   constexpr std::string_view kKeepFiles[] = {"list",  "show",  "pop",    "apply", "drop",
                                              "clear", "store", "create", "branch"};
   const std::string_view name = subcommand();
-  const auto given =
-      std::span(command.words).subspan(std::min<std::size_t>(command.words.size(), 2));
-  const bool cleans = name == "clean" && !has_option(given, "n", {"dry-run"});
-  const bool stashes =
-      name == "stash" && (given.empty() || !contains(kKeepFiles, std::string_view(given[0].text)));
-  const bool takes_all = stashes || (name == "reset" && has_option(given, "", {"hard"})) ||
+  const std::vector<ShellWord> options = this->options();
+  const std::string_view first =
+      command.words.size() > 2 ? std::string_view(command.words[2].text) : "";
+  const bool cleans = name == "clean" && !only_tells_of_cleaning(options);
+  const bool stashes = name == "stash" && !contains(kKeepFiles, first);
+  const bool takes_all = stashes || (name == "reset" && has_option(options, "", {"hard"})) ||
                          ((name == "checkout" || name == "switch" || name == "checkout-index") &&
-                          has_option(given, "f", {"force", "discard-changes"}));
+                          has_option(options, "f", {"force", "discard-changes"}));
   const bool restores = (name == "checkout" || name == "restore") && !only_unstages(*this);
   // Who says so twice means repositories in there as well.
   std::size_t forced = 0;
-  for (const ShellWord& it : given) {
-    const bool is_short = it.text.starts_with('-') && !it.text.starts_with("--");
+  for (const ShellWord& it : options) {
+    const bool is_short = !it.text.starts_with("--");
     forced += it.text == "--force" ? 1 : is_short ? std::ranges::count(it.text, 'f') : 0;
   }
   Cleared cleared;
   if (!cleans && !takes_all && !restores) return cleared;
   const auto top = around.top_of_tree(directory);
-  const GivenToGit words = sort_out(given, directory, around);
+  const GivenToGit words = sort_out(*this, &around);
   // A branch keeps what has changed.
   if (!top || (restores && !takes_all && words.paths.empty())) return cleared;
 
@@ -489,15 +519,17 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
     }
   };
   const path& from = words.paths.empty() && !cleans ? *top : directory;
-  if (cleans || (stashes && has_option(given, "ua", {"include-untracked", "all"}))) {
+  if (cleans || (stashes && has_option(options, "ua", {"include-untracked", "all"}))) {
     std::vector<std::string> others = {"ls-files", "-z", "--others"};
     if (!cleans) others.emplace_back("--full-name");
-    if (cleans && has_option(given, "X", {})) others.emplace_back("--ignored");
+    if (cleans && has_option(options, "X", {})) others.emplace_back("--ignored");
     const bool takes_ignored =
-        cleans ? has_option(given, "x", {}) : has_option(given, "a", {"all"});
+        cleans ? has_option(options, "x", {}) : has_option(options, "a", {"all"});
     if (!takes_ignored) others.emplace_back("--exclude-standard");
-    for (const std::string& pattern : words.excluded) others.push_back("--exclude=" + pattern);
-    if (cleans && !has_option(given, "d", {}) && words.paths.empty()) {
+    for (const std::string& pattern : cleans ? words.taken : std::vector<std::string>()) {
+      others.push_back("--exclude=" + pattern);
+    }
+    if (cleans && !has_option(options, "d", {}) && words.paths.empty()) {
       others.emplace_back("--directory");
     }
     ask(from, std::move(others), cleared.removed);

@@ -29,6 +29,9 @@ struct GitCall {
   // The line that stands for it when its subcommand is an alias of that meaning.
   std::string as_aliased(std::string_view meant) const;
 
+  // Its options without what they take, as far as that matters to files: "-fdxe.env" is "-fdx".
+  std::vector<ShellWord> options() const;
+
   // Whether it only looks, and runs no program that isn't its own; see names_programs() for those
   // of the repository.
   bool only_reads() const;

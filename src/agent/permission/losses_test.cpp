@@ -53,6 +53,7 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
              {"rm -r src", ""},
              {"git clean -fdX", ".env, data"},
              {"git clean -fdx -e '*.db'", ".env, data/0.csv, data/1.csv and 3 others"},
+             {"git clean -fdxe.env", "data"},
              {"rm data/only.csv .env", ".env, data/only.csv"},
              {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
              {"npx --yes rimraf data && npx vite build", "data"},

@@ -624,6 +624,12 @@ Started started_by(const ShellCommand& command) {
   return started;
 }
 
+bool looks_for_texts(const ShellCommand& command) {
+  const ProgramRow* row =
+      command.words.empty() ? nullptr : find_row(program_name(command.words[0].text));
+  return row && row->words.ends_with("pf");
+}
+
 bool reads_commands(const ShellCommand& command) {
   constexpr std::string_view kInputs[] = {"/dev/stdin", "/dev/fd/0", "/proc/self/fd/0"};
   if (command.words.empty()) return false;

@@ -58,6 +58,9 @@ struct Started {
 };
 Started started_by(const ShellCommand& command);
 
+// Whether it shows the lines of files that fit a pattern, as grep does.
+bool looks_for_texts(const ShellCommand& command);
+
 // Whether it is a shell that reads what to do from its input.
 bool reads_commands(const ShellCommand& command);
 // Whether a program may run what its words say. Those that only show and print don't.

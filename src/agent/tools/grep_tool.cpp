@@ -2,12 +2,11 @@
 #include <set>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/tools/secret_matches.h"
 #include "agent/tools/tool_arguments.h"
-#include "agent/workspace/file_search.h"
 #include "base/json/schema.h"
 #include "base/text/first_bytes.h"
 #include "models/engine_settings.h"
-#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -54,14 +53,12 @@ class GrepTool final : public KernelTool {
     if (context.permissions) {
       is_kept = context.permissions->kept_files(name(), paths_read(arguments)[0], context.agent);
     }
-    // Who looks for the label "Password" doesn't mean the passwords of a customer.
     std::set<std::string> secret;
     const std::filesystem::path root = context.workspace.root().text;
     const std::filesystem::path asked = root / trimmed_text(arguments["path"]).value_or("");
     const auto is_passed_over = [&](const GrepMatch& match) {
       if (is_kept && is_kept(match.path)) return true;
-      const auto below = path_below(asked, root / match.path);  // nothing of what was named
-      if (!looks_secret(below.value_or(match.path))) return false;
+      if (!is_secret_match(asked, root / match.path)) return false;
       secret.insert(match.path);
       return true;
     };
@@ -112,8 +109,7 @@ class GrepTool final : public KernelTool {
     }
     if (is_kept) add_note("files that the user keeps back aren't searched");
     if (!secret.empty()) {
-      add_note("matches in files that are called like secrets aren't shown, such as " +
-               *secret.begin() + ": if the user means one, read it by its name");
+      add_note(said_of_secret_matches(*secret.begin()));
     }
     if (has_more) add_note("capped at " + std::to_string(most) + " matches");
     if (!has_more && !found.passed_over.empty()) {

@@ -5,6 +5,7 @@
 #include "agent/engine_session.h"
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/shown_files.h"
+#include "agent/tools/secret_matches.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/only_looking.h"
 #include "agent/workspace/running_commands.h"
@@ -166,6 +167,9 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
       throw ToolError(ToolError::Kind::failed, "There is no directory " + workdir);
     }
     result = context.workspace.exec_command(request);
+    const SurroundingsElsewhere there(context.workspace);
+    hide_secret_matches(*command, std::filesystem::path(context.workspace.root().text) / workdir,
+                        context.workspace.is_remote() ? there : surroundings_here(), result.output);
   } catch (const WorkspaceError& error) {
     throw ToolError(ToolError::Kind::failed, error.what());
   }

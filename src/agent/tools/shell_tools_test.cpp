@@ -86,6 +86,38 @@ TEST(ShellTools, RunCommands) {
   EXPECT_TRUE(output.is_error);
 }
 
+// As "Grep" does; the user may mean a file that the line names.
+TEST(ShellTools, ShowNoMatchesFromFilesThatAreCalledLikeSecrets) {
+  ShellBench bench;
+  bench.workspace.result.reset();
+  for (const char* file : {"login.tsx", "kunden/zugang.txt", "secrets/notes.txt"}) {
+    bench.workspace.write_file(std::string("site/") + file, "1\nPassword tr0ub4dor\n3\n");
+  }
+  bench.workspace.write_file("site/readme.txt", "Passwords etc.: Password tr0ub4dor\n");
+  struct Case {
+    const char* line;
+    int shown;
+    bool is_all;
+  };
+  for (const auto& [line, shown, is_all] :
+       std::vector<Case>{{"grep -rn Password .", 2, false},
+                         {"grep -r -C1 Password . | sort", 2, false},
+                         {"cd kunden && grep -n Password * /dev/null", 0, false},
+                         {"find . -name '*.txt' | xargs grep Password", 1, false},
+                         {"grep -rn Password kunden", 0, false},
+                         {"grep -rn Password secrets", 1, true},
+                         {"grep -H Password kunden/zugang.txt", 1, true},
+                         {"grep Password readme.txt", 1, true},
+                         {"cat kunden/zugang.txt", 1, true}}) {
+    const std::string text =
+        bench.run(*bench.exec, write_json({{"command", line}, {"workdir", "site"}})).text;
+    int found = 0;
+    for (std::size_t at = 0; (at = text.find("tr0ub4dor", at)) != text.npos; ++at) ++found;
+    EXPECT_EQ(found, shown) << line << '\n' << text;
+    EXPECT_EQ(text.find("aren't shown, such as") == text.npos, is_all) << line << '\n' << text;
+  }
+}
+
 TEST(ShellTools, FillNoDiskWithOutputs) {
   ShellBench bench;
   bench.workspace.result.reset();

@@ -201,7 +201,7 @@ GivenToGit sort_out(const GitCall& call, const Surroundings* around) {
   bool is_behind_options = false;
   for (std::size_t i = 2; i < words.size(); ++i) {
     const std::string& text = words[i].text;
-    if (is_behind_options || !text.starts_with('-')) {
+    if (is_behind_options || !text.starts_with('-') || text == "-") {
       if (!around) continue;
       const bool is_path = is_behind_options || text.starts_with(':') ||
                            text.find_first_of("*?[") != text.npos ||
@@ -209,7 +209,7 @@ GivenToGit sort_out(const GitCall& call, const Surroundings* around) {
       if (is_path) {
         given.paths.push_back(text);
       } else if (given.revision.empty()) {
-        given.revision = text;
+        given.revision = text == "-" ? "@{-1}" : text;
       }
       continue;
     }
@@ -230,6 +230,26 @@ GivenToGit sort_out(const GitCall& call, const Surroundings* around) {
   }
   if (call.subcommand() == "restore" && !given.taken.empty()) given.revision = given.taken.back();
   return given;
+}
+
+// Files that git ignores are no obstacle to it: those of the commit that it brings take their
+// places. What it fetches first may have any.
+std::vector<path> ignored_files_replaced(const path& top, const std::string& commit, bool fetches,
+                                         const Surroundings& around) {
+  std::vector<std::string> question = {"ls-files",           "-z",         "--others", "--ignored",
+                                       "--exclude-standard", "--directory"};
+  if (!fetches) question = {"diff", "-z", "--name-only", "--diff-filter=A", "HEAD", commit, "--"};
+  if (!fetches && (commit.empty() || commit.starts_with('-'))) return {};
+  const auto names = around.git(top, std::move(question));
+  std::vector<path> files;
+  for (const std::string_view name : split_records(names ? *names : std::string_view())) {
+    if (!name.ends_with('/')) files.push_back(top / name);
+  }
+  std::vector<path> there;
+  for (const Surroundings::Place& place : around.look_at(files, top)) {
+    if (place.is_file) there.push_back(place.file);
+  }
+  return there;
 }
 
 // "git branch" and "git tag" list names, or make and delete them.
@@ -484,6 +504,8 @@ GitCall::Changed GitCall::files_changed() const {
 GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
   constexpr std::string_view kKeepFiles[] = {"list",  "show",  "pop",    "apply", "drop",
                                              "clear", "store", "create", "branch"};
+  constexpr std::string_view kBringCommits[] = {"checkout", "switch",      "merge", "pull",
+                                                "rebase",   "cherry-pick", "reset", "read-tree"};
   const std::string_view name = subcommand();
   const std::vector<ShellWord> options = this->options();
   const std::string_view first =
@@ -501,11 +523,19 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
     forced += it.text == "--force" ? 1 : is_short ? std::ranges::count(it.text, 'f') : 0;
   }
   Cleared cleared;
-  if (!cleans && !takes_all && !restores) return cleared;
+  const bool unparks = name == "stash" && (first == "pop" || first == "apply");
+  const bool brings = contains(kBringCommits, name) || unparks;
+  if (!cleans && !takes_all && !restores && !brings) return cleared;
   const auto top = around.top_of_tree(directory);
+  if (!top) return cleared;
   const GivenToGit words = sort_out(*this, &around);
+  if (brings) {
+    const bool is_latest = unparks && words.revision == first;
+    cleared.removed = ignored_files_replaced(*top, is_latest ? "stash@{0}" : words.revision,
+                                             name == "pull", around);
+  }
   // A branch keeps what has changed.
-  if (!top || (restores && !takes_all && words.paths.empty())) return cleared;
+  if (!cleans && !takes_all && (!restores || words.paths.empty())) return cleared;
 
   const auto ask = [&](const path& from, std::vector<std::string> question,
                        std::vector<path>& files) {

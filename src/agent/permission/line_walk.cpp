@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 #include "agent/permission/shown_files.h"
 #include "agent/workspace/written_path.h"
@@ -281,32 +282,41 @@ std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const 
   return texts;
 }
 
-std::optional<ShellCommand> LineWalk::with_more(const ShellCommand& command,
-                                                const path& directory) const {
-  constexpr std::size_t kMostWords = 20'000;
+std::optional<std::vector<ShellCommand>> LineWalk::with_more(const ShellCommand& command,
+                                                             const path& directory) const {
+  // Another machine is asked about each command.
+  const std::size_t most_words = 20'000, most_commands = around_.are_here() ? 2'000 : 20;
   const auto given = told_by(command.source, directory, 0);
-  if (!given || given->size() > kMostWords) return std::nullopt;
+  if (!given || given->size() > most_words) return std::nullopt;
   const auto is_place = [](const ShellWord& word) {
     return word.text.find("{}") != word.text.npos;
   };
-  ShellCommand whole = command;
-  whole.gets_more = false;
-  whole.words.clear();
-  for (const ShellWord& word : command.words) {
-    if (!is_place(word)) {
-      whole.words.push_back(word);
-      continue;
+  const auto places = std::ranges::count_if(command.words, is_place);
+  const auto with = [&](std::span<const std::string> texts) {
+    ShellCommand whole = command;
+    whole.gets_more = false;
+    whole.words.clear();
+    for (const ShellWord& word : command.words) {
+      if (!is_place(word)) {
+        whole.words.push_back(word);
+        continue;
+      }
+      for (const std::string& text : texts) {
+        ShellWord filled = word;
+        filled.text.replace(filled.text.find("{}"), 2, text);
+        whole.words.push_back(std::move(filled));
+      }
     }
-    for (const std::string& text : *given) {
-      ShellWord filled = word;
-      filled.text.replace(filled.text.find("{}"), 2, text);
-      whole.words.push_back(std::move(filled));
+    for (const std::string& text : texts) {
+      if (places == 0) whole.words.push_back({.text = text});
     }
-  }
-  if (std::ranges::none_of(command.words, is_place)) {
-    for (const std::string& text : *given) whole.words.push_back({.text = text});
-  }
-  return whole;
+    return whole;
+  };
+  if (places < 2) return std::vector{with(*given)};
+  if (given->size() > most_commands) return std::nullopt;
+  std::vector<ShellCommand> commands;
+  for (const std::string& text : *given) commands.push_back(with(std::span(&text, 1)));
+  return commands;
 }
 
 std::optional<GitCall> LineWalk::git_call(ShellCommand command, const path& directory) const {

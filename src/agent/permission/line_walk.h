@@ -53,8 +53,10 @@ class LineWalk {
   // The same with what the environment has in its variables. "$" stands for what only the shell
   // knows.
   std::vector<std::string> texts_of(const ShellWord& word, const path& directory) const;
-  // The command with the words that "xargs" and "find" give it. Nothing when only they know.
-  std::optional<ShellCommand> with_more(const ShellCommand& command, const path& directory) const;
+  // The command with the words that "xargs" and "find" give it, or one for each of them where it
+  // names them twice. Nothing when only they know.
+  std::optional<std::vector<ShellCommand>> with_more(const ShellCommand& command,
+                                                     const path& directory) const;
 
   // A call to git as it comes from the shell: git itself knows no "~".
   std::optional<GitCall> git_call(ShellCommand command, const path& directory) const;

@@ -43,6 +43,13 @@ bool leaves_what_was_moved(const ShellCommand& command) {
          (!command.words.empty() && program_name(command.words[0].text) == "mkdir");
 }
 
+// Whether it leaves alone what has a second name, as it gets to be kept.
+bool refuses_second_names(const ShellCommand& command) {
+  constexpr std::string_view kRefuse[] = {"gzip",   "gunzip", "pigz", "unpigz", "bzip2", "bunzip2",
+                                          "pbzip2", "xz",     "unxz", "lzma",   "unlzma"};
+  return !command.words.empty() && contains(kRefuse, program_name(command.words[0].text));
+}
+
 // What of a working tree is kept, found out only when somebody needs to know.
 class Keeping {
  public:
@@ -60,13 +67,21 @@ class Keeping {
   std::optional<path> lost_with(const path& file) {
     if (!git_ || !is_within(file, git_->top)) return file;
     const LeftOut& unkept = left_out();
-    // Nothing has the commits and what is parked when all of it goes.
-    if (keeps_nothing_ || file.filename() == ".git") return file;
+    // Nothing else has the commits and what is parked.
+    if (keeps_nothing_ || loses_repository_ || file.filename() == ".git") return file;
+    if (is_of_repository(file)) return file;
     for (path at = file; at.has_relative_path(); at = at.parent_path()) {
       if (unkept.contains(at)) return at;
     }
     return project_ == git_->top ? std::nullopt : std::optional(file);
   }
+
+  // Whether git has its own data in the file. What only locks some is worth nothing.
+  bool is_of_repository(const path& file) const {
+    return git_ && is_within(file, git_->top / ".git") && file.extension() != ".lock";
+  }
+  // From now on git keeps nothing.
+  void lose_repository() { loses_repository_ = true; }
 
   // Git may just have taken too long.
   bool is_unsure(const path& file) const {
@@ -135,7 +150,7 @@ class Keeping {
   const FindLeftOut& find_left_out_;
   const std::optional<GitDirectories> git_;
   std::optional<LeftOut> left_out_;
-  bool keeps_nothing_ = !git_;
+  bool keeps_nothing_ = !git_, loses_repository_ = false;
 };
 
 }  // namespace
@@ -184,7 +199,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
                                 return false;
                               },
                           .hold_unnamed = false};
-  Loss gone;
+  Loss gone{.is_written = std::ranges::any_of(line.commands, refuses_second_names)};
   KeptFiles removed{
       .hold =
           [&](const path& file) {
@@ -194,13 +209,18 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
       .may_lie_below = [&](const path& it) { return !losses.contains(it.lexically_normal()); },
       .hold_moved = false};
   kept_file_changed(line, directory, written, removed, around);
+  if (std::ranges::any_of(losses,
+                          [&](const auto& it) { return keeping.is_of_repository(it.first); })) {
+    keeping.lose_repository();
+    kept_file_changed(line, directory, written, removed, around);
+  }
   // What is only moved is still there, unless it has taken the place of another file, with which it
   // would go again.
   const auto is_written = [](const auto& it) { return it.second.is_written; };
   if (std::ranges::any_of(line.commands, moves) &&
       (!std::ranges::all_of(line.commands, leaves_what_was_moved) ||
        std::ranges::any_of(losses, is_written))) {
-    gone.is_written = std::ranges::any_of(line.commands, writes);
+    gone.is_written |= std::ranges::any_of(line.commands, writes);
     takes_places = std::ranges::all_of(line.commands, moves);
     removed.hold_moved = true;
     kept_file_changed(line, directory, written, removed, around);

@@ -73,6 +73,38 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
   EXPECT_EQ(names("rm a.cpp", "/src"), "src/a.cpp");  // a part has no checkpoints
 }
 
+// Nothing has the commits any more when these go, nor the files that were committed.
+TEST_F(LossesTest, KnowsWhatGitItselfHas) {
+  project.git({"add", "notes.txt"});
+  project.git({"commit", "-qm", "Notes"});
+  for (const char* line : {"find . -type f ! -name '*.csv' -delete", "find . -type f | xargs rm"}) {
+    const Losses found = lost(line);
+    EXPECT_TRUE(found.contains(project / ".git/HEAD")) << line;
+    EXPECT_TRUE(found.contains(project / "notes.txt")) << line;
+  }
+  EXPECT_EQ(names("find . -name '1.csv' -delete"), "data/1.csv");
+}
+
+// Git writes over what it ignores when a commit brings a file of that name.
+TEST_F(LossesTest, KnowsWhatCommitsBring) {
+  project.git({"add", ".gitignore"});
+  project.git({"commit", "-qm", "One"});
+  project.git({"checkout", "-qb", "theirs"});
+  project.git({"add", "-f", ".env", "data/0.csv", "new.txt"});
+  project.git({"commit", "-qm", "Two"});
+  project.git({"checkout", "-q", "-"});
+  for (const char* file : {".env", "data/0.csv"}) project.write(file, "mine\n");
+  for (const char* line :
+       {"git checkout theirs", "git switch -", "git merge theirs", "git rebase theirs",
+        "git reset --hard theirs", "git checkout -q theirs && git checkout -q -"}) {
+    EXPECT_EQ(names(line), ".env, data/0.csv") << line;
+  }
+  for (const char* line : {"git checkout -b other", "git merge --abort", "git checkout HEAD"}) {
+    EXPECT_EQ(names(line), "") << line;
+  }
+  EXPECT_EQ(names("git pull"), ".env");
+}
+
 TEST_F(LossesTest, NamesLastWhatProgramsMakeAgain) {
   for (int i = 0; i < 9; ++i) project.write("build/" + std::to_string(i), "1");
   for (const char* file : {".gradle/a", "release.jks"}) project.write(file, "1");
@@ -95,6 +127,11 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
              {"find data -name 'o*' -exec mogrify {} +", "data/only.csv"},
              {"tar xf in/a.tar", ".env"},
              {"cp -r in/data .", "data"},
+             {"rsync -a in/data/ data/", "data"},
+             {"for f in in/data/[01]*; do mv -f \"$f\" data/; done", "data/0.csv, data/1.csv"},
+             {"ls data | xargs -I% cp in/data/% data/%", "data"},
+             {"tar c -C in/data . | tar x -C data", "data"},
+             {"gzip .env", ".env"},
              {"cat data/0.csv | wc -l", ""},
              {"tar cf b.tar data/0.csv", ""},
              {"mkdir old && mv .env old && mogrify old/.env", ".env"},

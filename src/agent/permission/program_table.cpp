@@ -59,7 +59,7 @@ constexpr ProgramRow kPrograms[] = {
      "measure-object select-object sort-object write-output",
      "t", "*"},
     {"find", "t",
-     "* not!n o!n or!n name:i iname:I exec!q execdir!q ok!q okdir!q delete!D fprint:w fprint0:w "
+     "* not!n o!n or!n name:i iname:I exec!x execdir!x ok!x okdir!x delete!x fprint:w fprint0:w "
      "fls:w "
      "fprintf:w "
      "files0-from:f"},
@@ -197,6 +197,8 @@ constexpr ProgramRow kPrograms[] = {
      "f:c file:c C:U directory:U T:f files-from:f X:t exclude-from:t exclude:t transform:t "
      "to-command:L I:L use-compress-program:L F:L info-script:L new-volume-script:L "
      "checkpoint-action:L rsh-command:L remove-files!D"},
+    {"cpio", "!+U",
+     "* o!Z create!Z t!Z list!Z D:U directory:U F:c file:c H:t format:t E:f pattern-file:f"},
     {"zip", "!wc", "* b:t i:t n:t P:t t:t x:t exclude:t include:t m!D move!D unzip-command:L"},
     {"unzip", "!+c", "* d:U P:t x:t c!Z l!Z n!Z p!Z t!Z v!Z z!Z Z!Z"},
     {"7z 7za 7zr 7zz", "!c", "*"},
@@ -227,8 +229,8 @@ constexpr ProgramRow kPrograms[] = {
     {"nice ionice chrt", "!C", "# t n:t c:t p:t P:t adjustment:t class:t classdata:t ignore"},
     {"time", "!C", "a l p q v f:t o:w append portability quiet verbose format:t output:w"},
     {"xargs", "!C",
-     "0 o p r t x a:f d:t E:t e=t I:t i=t J:t L:t l=t n:t P:t R:t S:t s:t null arg-file:f "
-     "delimiter:t eof=t replace=t max-lines=t max-args:t max-procs:t max-chars:t interactive "
+     "0 o p r t x a:f d:t E:t e=t I:J i=J J:J L:t l=t n:t P:t R:t S:t s:t null arg-file:f "
+     "delimiter:t eof=t replace=J max-lines=t max-args:t max-procs:t max-chars:t interactive "
      "no-run-if-empty open-tty process-slot-var:t show-limits verbose exit"},
     {"exec coproc", "!C", "c l a:t"},
     // Of their options nothing is known, so several words are tried.

@@ -33,7 +33,7 @@ namespace brask {
 //   F  a file with patterns                          which directories not
 //   I  names in any case, so that it may look into all
 //   #  a number; less takes letters behind it, and what follows a "$", for more options
-//   U  the directory where it unpacks
+//   U  the directory where it unpacks      J  what stands for each word that it gives to others
 //   S  a script for sed in place of the word  y Y a  types of files in the same way, and new ones
 //   X  the same for one that may do anything
 // or change what the program does ("name!letter"):
@@ -42,7 +42,7 @@ namespace brask {
 //   L  follows links                       x  writes or runs something
 //   h  looks at hidden files               u  and at ignored ones
 //   D  removes the files that it would name  n  means other files than those as well
-//   k  removes none, though it mostly does  q  runs a program for each, which may remove it
+//   k  removes none, though it mostly does
 //   T  removes what is where it writes
 //   B  writes files that only an archive or a folder names
 //   O  makes the target what it copies, not something in there

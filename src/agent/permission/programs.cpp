@@ -47,6 +47,14 @@ bool only_prints_texts(const std::string& format) {
   return RE2::FullMatch(format, only_texts);
 }
 
+// What a path ends with. A variable may hold a whole path.
+std::string last_name(const std::string& path) {
+  static const RE2 kVariable("\\$\\{?([A-Za-z_][A-Za-z0-9_]*)\\}?");
+  const std::string name = path.substr(path.rfind('/') + 1);
+  std::string variable;
+  return RE2::FullMatch(name, kVariable, &variable) ? "${" + variable + "##*/}" : name;
+}
+
 class WordsReader {
  public:
   explicit WordsReader(const ProgramRow& program)
@@ -102,7 +110,9 @@ class WordsReader {
   std::vector<ShellWord> command;  // that it starts
   std::vector<std::string> scripts;
   std::optional<ShellWord> directory;  // where it starts others
-  bool is_known = true;                // all of its options are
+  // In whose place it puts each word that it gives to others.
+  std::optional<std::string> placeholder;
+  bool is_known = true;  // all of its options are
 
  private:
   ShellWord take() {
@@ -211,11 +221,6 @@ class WordsReader {
       case 'E':
         edits_ = true;
         break;
-      case 'q': {
-        constexpr std::string_view kRemove[] = {"rm", "unlink", "shred", "truncate"};
-        if (rest_.empty() || !contains(kRemove, program_name(rest_[0].text))) break;
-        [[fallthrough]];
-      }
       case 'D':
         removes_ = touched.removes_below = true;
         break;
@@ -365,6 +370,9 @@ class WordsReader {
       case 'K':
         directory = word;
         break;
+      case 'J':
+        if (!word.text.empty()) placeholder = word.text;
+        break;
       case 'D':
         touched.removed.push_back(word);
         break;
@@ -450,7 +458,9 @@ class WordsReader {
     for (const ShellWord& copied : touched.copied) {
       ShellWord inside = *target_;
       if (!is_target_itself_) {
-        inside.text += "/" + copied.text.substr(copied.text.rfind('/') + 1);
+        inside.text += "/" + last_name(copied.text);
+        inside.is_unknown |= copied.is_unknown;
+        inside.lines.insert(inside.lines.end(), copied.lines.begin(), copied.lines.end());
       }
       if (fills_) touched.filled.push_back(inside);
       touched.changed.push_back(std::move(inside));
@@ -569,6 +579,11 @@ Started started_by(const ShellCommand& command) {
     constexpr std::string_view kRunForEach[] = {"-exec", "-execdir", "-ok", "-okdir"};
     std::string finds = "find";
     for (std::size_t i = 0; i < arguments.size(); ++i) {
+      if (arguments[i].text == "-delete") {
+        started.commands.push_back(
+            {.words = {{.text = "rm"}, {.text = "-d"}}, .gets_more = true, .source = finds});
+        continue;
+      }
       if (!contains(kRunForEach, arguments[i].text)) {
         // What is for the shell stays so.
         const auto& [text, is_unknown, may_be_more, is_open, end, lines] = arguments[i];
@@ -616,6 +631,12 @@ Started started_by(const ShellCommand& command) {
   const std::size_t most = started.commands.size() + 2;
   // "eval" takes its words as one line.
   if (name == "eval") started.scripts = {joined(started.scripts, " ")};
+  if (name == "xargs" && reader.placeholder) {
+    for (ShellWord& word : reader.command) {
+      const std::size_t at = word.text.find(*reader.placeholder);
+      if (at != word.text.npos) word.text.replace(at, reader.placeholder->size(), "{}");
+    }
+  }
   for (auto words = std::move(reader.command); !words.empty(); words.erase(words.begin())) {
     started.commands.push_back({.words = words, .gets_more = name == "xargs"});
     // Where an option isn't known, the first word may belong to it.

@@ -183,7 +183,10 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
       if (words_reached(whole).empty()) return false;
       const auto found = walk.with_more(command, place);
       sites.is_all &= found.has_value();
-      whole = found.value_or(command);
+      whole = command;
+      for (const ShellCommand& it : found.value_or(std::vector<ShellCommand>())) {
+        whole.words.insert(whole.words.end(), it.words.begin() + 1, it.words.end());
+      }
     }
     for (const ShellWord& word : words_reached(whole)) add(word, place);
     const auto git = walk.git_call(whole, place);

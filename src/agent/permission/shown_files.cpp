@@ -191,8 +191,13 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   if (command.gets_more && (touched.shows_files || asks_git)) {
     const bool shows = !asks_git || git->may_show_text();
     const auto whole = shows ? walk.with_more(command, directory) : std::nullopt;
-    if (whole) return kept_in(*whole, directory, walk, kept, around);
-    if (shows) return kNobodyKnows;
+    if (shows && !whole) return kNobodyKnows;
+    Found found;
+    for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) {
+      if (const Found shown = kept_in(it, directory, walk, kept, around)) found = shown;
+      if (found && !found->empty()) break;
+    }
+    if (whole) return found;
   }
   Found found = asks_git ? kept_in_git(*git, command.gets_more, kept, around) : std::nullopt;
   if (found && !found->empty()) return found;
@@ -318,7 +323,7 @@ std::vector<path> names_brought(const ShellCommand& command, const path& source,
   const std::string name = program_name(command.words[0].text);
   std::error_code error;
   std::vector<path> names;
-  if (name == "cp") {
+  if (name == "cp" || name == "rsync" || name == "scp") {
     for (std::filesystem::recursive_directory_iterator it(source, error), end; !error && it != end;
          it.increment(error)) {
       names.push_back(it->path().lexically_relative(source));
@@ -333,6 +338,21 @@ std::vector<path> names_brought(const ShellCommand& command, const path& source,
     names.emplace_back(take_until('\n', rest));
   }
   return names;
+}
+
+// Whether it makes files from what another command tells it.
+bool unpacks_files(const ShellCommand& command) {
+  constexpr std::string_view kArchivers[] = {"tar", "gtar", "bsdtar", "cpio"};
+  return contains(kArchivers, program_name(command.words[0].text));
+}
+
+void for_each_file_in(const path& folder, const std::function<void(const path& file)>& visit) {
+  std::error_code error;
+  for (std::filesystem::recursive_directory_iterator it(folder, error), end; !error && it != end;
+       it.increment(error)) {
+    std::error_code gone;
+    if (it->is_regular_file(gone)) visit(it->path());
+  }
 }
 
 // Whether it gives files a second name, by which anybody can write them.
@@ -479,7 +499,9 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     }
     const auto whole = walk.with_more(command, place);
     is_unsure |= removes && !whole;
-    if (whole) look_at(*whole, place);
+    for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) {
+      if (!found) look_at(it, place);
+    }
     return found.has_value();
   });
   if (found) return found->lexically_normal();
@@ -502,7 +524,7 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
     }
     return files;
   };
-  walk.run([&](const ShellCommand& given, const path& place) {
+  const auto look_at = [&](const ShellCommand& given, const path& place) {
     const auto touched = touched_by(given);
     const std::size_t brought =
         touched ? std::min(touched->copied.size(), touched->filled.size()) : 0;
@@ -514,10 +536,13 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
         }
       }
     }
-    if (says_what_it_changes(given) || (touched && !touched->runs_file)) return false;
-    const auto whole = given.gets_more ? walk.with_more(given, place) : std::optional(given);
-    if (!whole) return false;
-    for (const ShellWord& word : std::span(whole->words).subspan(1)) {
+    if (touched && touched->copied.empty() && given.reads_pipe && unpacks_files(given)) {
+      for (const ShellWord& word : touched->filled) {
+        for (const path& folder : files_of(word, place)) for_each_file_in(folder, visit);
+      }
+    }
+    if (says_what_it_changes(given) || (touched && !touched->runs_file)) return;
+    for (const ShellWord& word : std::span(given.words).subspan(1)) {
       ShellWord value = word;  // of "--out=a.png"
       if (word.text.starts_with('-')) value.text.erase(0, word.text.find('=') + 1);
       for (const path& file : files_of(value, place)) {
@@ -525,6 +550,10 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
         if (std::filesystem::is_regular_file(file, error)) visit(file);
       }
     }
+  };
+  walk.run([&](const ShellCommand& command, const path& place) {
+    const auto whole = command.gets_more ? walk.with_more(command, place) : std::vector{command};
+    for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) look_at(it, place);
     return false;
   });
 }

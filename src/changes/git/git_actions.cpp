@@ -113,14 +113,26 @@ Texts in_conflict(const PanelGit& git, const Texts& paths) {
   return listed(git, {"diff", "--name-only", "--diff-filter=U", "-z"}, paths);
 }
 
+void refuse_marked(const Texts& files) {
+  if (files.empty()) return;
+  throw Failure("These files still have the marks of a conflict. Choose what is to stay there: " +
+                joined(files, ", "));
+}
+
 // Git takes a conflict for settled as soon as the file is staged, and would publish it as it is.
 void refuse_marks(const PanelGit& git, const Texts& paths) {
   const Texts files = in_conflict(git, paths);
-  if (files.empty()) return;
-  const std::string marked = joined(listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files), ", ");
-  if (marked.empty()) return;
-  throw Failure("These files still have the marks of a conflict. Choose what is to stay there: " +
-                marked);
+  if (!files.empty()) refuse_marked(listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files));
+}
+
+// An agent, or a command in a terminal, may have staged them.
+void refuse_staged_marks(const PanelGit& git) {
+  const auto tree = git_directories(git.directory());
+  if (!tree || tree->under_way().empty()) return;
+  const Texts staged = listed(git, {"diff", "--cached", "--name-only", "-z"});
+  if (!staged.empty()) {
+    refuse_marked(listed(git, {"grep", "--cached", "-lz", "^<<<<<<< HEAD$"}, staged));
+  }
 }
 
 GitAction add_files(const PanelGit& git, const Json& params) {
@@ -168,8 +180,11 @@ GitAction commit(const PanelGit& git, const Json& params) {
     append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
   }
   refuse_while_bisecting(git);
-  if (action.data["all"].boolean() == true)
-    refuse_marks(git, {});  // else git itself refuses conflicts
+  if (action.data["all"].boolean() == true) {
+    refuse_marks(git, {});
+  } else {
+    refuse_staged_marks(git);
+  }
   action.note = skip_empty_picks(git, {}).errors;
   return action;
 }

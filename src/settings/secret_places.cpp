@@ -174,16 +174,52 @@ bool is_source(std::string_view lower) {
 }  // namespace
 
 bool is_named_like_secret(std::string_view name) {
-  constexpr std::string_view kNames[] = {"kubeconfig", "known_hosts", "identity.json",
-                                         "authorized_keys"};
+  constexpr std::string_view kNames[] = {
+      "kubeconfig", "known_hosts", "identity.json",  "authorized_keys",    ".netrc",
+      ".npmrc",     ".pypirc",     "key.properties", "keystore.properties"};
   // Beginnings of words, as there are "passwd", "Passwort" and "Passwörter".
-  constexpr std::string_view kWords[] = {
-      "id_rsa",   "id_dsa", "id_ed25519", "id_ecdsa",      "private_key",  "private-key",
-      "secret",   "passw",  "credential", "token.",        "kennw",        "zugang",
-      "contrase", "senha.", "motdepasse", "mdp.",          "mot-de-passe", "mot_de_passe",
-      "密码",     "密碼",   "口令",       "mots de passe", "mot de passe"};
-  constexpr std::string_view kEnds[] = {".pem", ".key",      ".p12", ".pfx",
-                                        ".jks", ".keystore", ".ppk", ".env"};
+  constexpr std::string_view kWords[] = {"api-key",
+                                         "api_key",
+                                         "apikey",
+                                         "logins.",
+                                         "service-account",
+                                         "service_account",
+                                         "wachtwoord",
+                                         "salasana",
+                                         "lösenord",
+                                         "adgangskode",
+                                         "lozink",
+                                         "hasla",
+                                         "hasło",
+                                         "hasła",
+                                         "парол",
+                                         "パスワード",
+                                         "비밀번호",
+                                         "id_rsa",
+                                         "id_dsa",
+                                         "id_ed25519",
+                                         "id_ecdsa",
+                                         "private_key",
+                                         "private-key",
+                                         "secret",
+                                         "passw",
+                                         "credential",
+                                         "token.",
+                                         "kennw",
+                                         "zugang",
+                                         "contrase",
+                                         "senha.",
+                                         "motdepasse",
+                                         "mdp.",
+                                         "mot-de-passe",
+                                         "mot_de_passe",
+                                         "密码",
+                                         "密碼",
+                                         "口令",
+                                         "mots de passe",
+                                         "mot de passe"};
+  constexpr std::string_view kEnds[] = {".pem",      ".key", ".p12", ".pfx",  ".jks",
+                                        ".keystore", ".ppk", ".env", ".ovpn", ".kdbx"};
   constexpr std::string_view kExamples[] = {".example", ".sample", ".template", ".dist"};
   const std::string lower = to_lower(name);
   const auto ends_with = [&](std::string_view end) { return lower.ends_with(end); };

@@ -37,7 +37,8 @@ TEST(SecretPlaces, AreToldFromProgramsAboutSecrets) {
   for (const char* secret :
        {"ftp-password.txt", "zugang-neu.txt", "docs/Kunde Passwörter.ods", "passwords.txt", ".env",
         "prod.env", "app/.env.local", "db_credentials.json", "client_secret_1.json", "my-token.txt",
-        "backup/id_rsa.old", "secrets/shop.yaml", "密码.txt", "wifi password"}) {
+        "backup/id_rsa.old", "secrets/shop.yaml", "密码.txt", "wifi password", "api-keys.txt",
+        "logins.csv", "Wachtwoorden.txt"}) {
     EXPECT_TRUE(looks_secret(secret)) << secret;
   }
   for (const char* plain :

@@ -39,9 +39,12 @@ class DeleteTool final : public KernelTool {
       const auto target = std::filesystem::read_symlink(written_path(*root, path), error);
       if (!error) before.link = target.native();
       // Before the user is asked.
-      if (!before.link && context.workspace.stat(path).is_dir) {
+      const auto found = context.workspace.stat(path);
+      if (!before.link && (found.is_dir || !found.exists)) {
         throw ToolError(ToolError::Kind::failed,
-                        "Delete " + path + ": it's a directory, which only a command removes");
+                        "Delete " + path +
+                            (found.is_dir ? ": it's a directory, which only a command removes"
+                                          : ": I/O error: No such file or directory"));
       }
     }
     in_workspace("Delete " + path, [&] { context.workspace.remove_file(path); });

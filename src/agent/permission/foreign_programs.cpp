@@ -137,7 +137,7 @@ bool names_programs(std::string_view subcommand, const path& directory, const Se
 std::string without_foreign_programs(std::string text) {
   text = trim(text);
   ShellLine line = read_line(text);
-  if (!line.is_plain) return text;
+  if (!line.is_clear) return text;
   // From the end, so that the places of the others stay.
   for (ShellCommand& command : std::views::reverse(line.commands)) {
     const auto git = read_git_call(std::move(command), {});

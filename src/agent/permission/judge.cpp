@@ -9,6 +9,7 @@
 #include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
+#include "agent/permission/unnamed_secrets.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
 #include "base/process/cage.h"
@@ -178,6 +179,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const bool may_tell_keys = standing.is_other_program && tells_keys(line, root.has_value());
   seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
                     only_reads(shell.command, shell.powershell) &&
+                    !secret_shown_unnamed(line, directory, around) &&
                     is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules);
   seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
   return seen;
@@ -317,6 +319,22 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     }
   }
   return {is_ruled ? allow : ask};
+}
+
+std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {
+  const SurroundingsElsewhere there(paths.workspace());
+  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
+  const auto secret = secret_shown_unnamed(
+      read_line(command.command), directory_of(command.workdir, paths.root(), around), around);
+  return secret ? secret->filename().string() : "";
+}
+
+std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths) {
+  if (command.command.find("push") == std::string::npos) return "";
+  const SurroundingsElsewhere there(paths.workspace());
+  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
+  return said_of_published_secrets(read_line(command.command),
+                                   directory_of(command.workdir, paths.root(), around), around);
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

@@ -672,7 +672,8 @@ TEST_F(OnlyLooksTest, TellsGitToShowChangesByItself) {
   const std::string plain = " --no-ext-diff --no-textconv";
   EXPECT_EQ(without_foreign_programs(" git \"log\" -p | head && git --no-pager diff "),
             "git \"log\"" + plain + " -p | head && git --no-pager diff" + plain);
-  EXPECT_EQ(without_foreign_programs("git status; git diff"), "git status; git diff");
+  EXPECT_EQ(without_foreign_programs("git diff; ls"), "git diff" + plain + "; ls");
+  EXPECT_EQ(without_foreign_programs("git diff &"), "git diff &");
 
   Environment environment = {
       {"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "a.b"}, {"CDPATH", "/"}};

@@ -119,7 +119,7 @@ std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, const
   if (word.is_unknown) {
     // Any other line may set the variable itself.
     auto known =
-        line_.is_plain || likely ? with_values(text, directory, environment()) : std::nullopt;
+        line_.is_clear || likely ? with_values(text, directory, environment()) : std::nullopt;
     if (!known) return std::nullopt;
     // The command may lack what we have, such as keys.
     const std::string bare = *with_values(text, directory, {{"HOME", home()}}, "");

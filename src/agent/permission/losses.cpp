@@ -8,12 +8,14 @@
 #include <vector>
 
 #include "agent/permission/programs.h"
+#include "agent/permission/scripts_run.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
 #include "agent/workspace/written_path.h"
 #include "base/files/is_within.h"
 #include "base/files/made_again.h"
 #include "base/git/linked_tree.h"
+#include "base/text/contains_any.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
@@ -153,18 +155,33 @@ class Keeping {
   bool keeps_nothing_ = !git_, loses_repository_ = false;
 };
 
-}  // namespace
+// The files and folders that a program is told of by its text, as by "python3 -c" or behind "<<".
+void for_each_in_quotes(std::string_view text, const path& directory, const auto& visit) {
+  constexpr std::size_t kLongestName = 1000;
+  constexpr std::uintmax_t kLargest = 64 << 20;  // most texts only read
+  const bool removes =
+      contains_any(text, {"rmtree", "rmSync", "rmdir", "rm_r", "remove", "unlink", "rename"});
+  while (!text.empty()) {
+    const std::string name(text.substr(0, text.find_first_of("\"'`\n")));
+    text.remove_prefix(std::min(name.size() + 1, text.size()));
+    std::error_code error;
+    if (name.empty() || name.size() > kLongestName) continue;
+    const path file = written_path(directory, name).lexically_normal();
+    const bool is_file = fs::is_regular_file(file, error);
+    if (is_file ? fs::file_size(file, error) <= kLargest
+                : removes && fs::is_directory(file, error) && !is_within(directory, file)) {
+      visit(file);
+    }
+  }
+}
 
-Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-               const FindLeftOut& find_left_out) {
-  const auto here = root.here();
-  if (!here) return {};
-  Keeping keeping(*here, find_left_out);
+void add_losses(const ExecShellIntent& command, const path& here, Keeping& keeping, int depth,
+                Losses& all) {
   Losses losses;
   // Files take the places of such that are lost. Who refuses that wants both back.
   bool takes_places = false;
   const auto is_device = [&](const path& file) {
-    return is_within(file, "/dev") && !is_within(file, *here);
+    return is_within(file, "/dev") && !is_within(file, here);
   };
   const auto note_one = [&](const path& given, Loss loss) {
     path file = given.lexically_normal();
@@ -187,7 +204,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   };
   const Surroundings& around = surroundings_here();
   const ShellLine line = read_line(command.command);
-  const path directory = command.workdir.empty() ? *here : written_path(*here, command.workdir);
+  const path directory = command.workdir.empty() ? here : written_path(here, command.workdir);
   // Keep no file back, and so hear of all that the command changes. What comes into a folder leaves
   // the rest there as it is.
   const KeptFiles written{.hold =
@@ -225,10 +242,37 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     removed.hold_moved = true;
     kept_file_changed(line, directory, written, removed, around);
   }
-  for_each_file_unsaid(line, directory, [&](const path& file) {
+  const auto note_unsure = [&](const path& file) {
     note(file, {.is_written = true, .is_unsure = true});
-  });
+  };
+  for_each_file_unsaid(line, directory, note_unsure);
+  if (may_change_any(line)) for_each_in_quotes(command.command, directory, note_unsure);
   keeping.join(losses);
+  for (const auto& [file, loss] : losses) {
+    // What builds make they also remove.
+    if (depth == 0 || !loss.is_passing) all.emplace(file, loss);
+  }
+  constexpr int kDeepest = 3;
+  if (depth == kDeepest) return;
+  for (const ExecShellIntent& script : scripts_run_by(line, directory)) {
+    Losses below;
+    add_losses(script, here, keeping, depth + 1, below);
+    for (auto& [file, loss] : below) {
+      loss.is_unsure = true;  // it may not come to that
+      all.emplace(file, loss);
+    }
+  }
+}
+
+}  // namespace
+
+Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
+               const FindLeftOut& find_left_out) {
+  const auto here = root.here();
+  Losses losses;
+  if (!here) return losses;
+  Keeping keeping(*here, find_left_out);
+  add_losses(command, *here, keeping, 0, losses);
   return losses;
 }
 

@@ -16,6 +16,7 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "ls -la | grep foo && git status",
       "  cat < notes.txt ",
       "cd src && ls",
+      "ls x || echo none; git status\ncat a",
       "grep x f 2>/dev/null",
       "rg x 2>&1 | head",
       "Get-Content a.txt 2>$null",
@@ -51,7 +52,7 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
   }
 
   const std::vector<std::string> may_write = {
-      // Not understood, or with more than words, pipes and "&&".
+      // Not understood, or with more than words, pipes and what joins commands.
       "",
       "  ",
       "2>/dev/null",
@@ -61,7 +62,6 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "ls; rm x",
       "ls > out",
       "ls &",
-      "ls || true",
       "echo $(date)",
       "echo \"$(date)\"",
       "echo `date`",

@@ -365,7 +365,7 @@ bool makes_hard_links(const ShellCommand& command) {
 }  // namespace
 
 bool only_reads(const ShellLine& line) {
-  if (!line.is_plain || line.commands.empty()) return false;
+  if (!line.is_clear || line.commands.empty()) return false;
   const ShellCommand& first = line.commands[0];
   const std::string name = first.words.empty() ? "" : program_name(first.words[0].text);
   const bool enters = (name == "cd" || name == "set-location") && first.runs_for_all &&

@@ -132,7 +132,12 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   }
   std::vector<PermissionIntent> intents = request.intents;
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
-  if (verdict.effect == PermissionEffect::allow && request.danger.empty()) {
+  std::string needs_word = request.danger;  // whatever the user has allowed
+  for (const PermissionIntent& intent : intents) {
+    const auto* shell = intent.as<ExecShellIntent>();
+    if (shell && needs_word.empty()) needs_word = said_of_published_by(*shell, paths);
+  }
+  if (verdict.effect == PermissionEffect::allow && needs_word.empty()) {
     // What the user has allowed once and for all is more than looking.
     const bool may_only_look =
         verdict.unasked &&
@@ -141,7 +146,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     return ApprovalDecision::approve(may_only_look);
   }
 
-  const auto danger = request.danger.empty() ? danger_of(intents) : std::optional(request.danger);
+  const auto danger = needs_word.empty() ? danger_of(intents) : std::optional(needs_word);
   const auto answered_before = [&]() -> std::optional<ApprovalDecision> {
     if (danger) return std::nullopt;  // no other answer covers that
     const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
@@ -181,8 +186,16 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     }
     const auto* shell = intent.as<ExecShellIntent>();
     if (!shell) continue;
+    const std::string secret = secret_shown_by(*shell, paths);
+    if (!secret.empty()) question.description += " (shows " + secret + ")";
     const bool runs_on = is_same_tool(request.tool_name, "job_start");
-    const Losses lost = unkept_by(*shell, paths.root(), runs_on);
+    Losses lost = unkept_by(*shell, paths.root(), runs_on);
+    if (runs_on) {  // what it only removes is kept
+      const Losses never = unkept_by(*shell, paths.root());
+      std::erase_if(lost, [&](const auto& it) {
+        return !it.first.empty() && !it.second.is_written && !never.contains(it.first);
+      });
+    }
     if (lost.empty()) continue;
     const std::string names = named_briefly(lost, paths.root().text);
     question.description +=

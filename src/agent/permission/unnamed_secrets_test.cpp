@@ -1,0 +1,65 @@
+#include "agent/permission/unnamed_secrets.h"
+
+#include <gtest/gtest.h>
+
+#include <utility>
+#include <vector>
+
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+using Cases = std::vector<std::pair<const char*, std::string>>;
+
+TEST(UnnamedSecrets, AreToldBeforeTheyArePublished) {
+  const TestRepository project;
+  const auto said = [&](const char* line) {
+    return said_of_published_secrets(read_line(line), project.path(), surroundings_here());
+  };
+  project.write(".gitignore", ".env\n");
+  project.git({"add", "."});
+  project.git({"commit", "-qm", "One"});
+  project.git({"update-ref", "refs/remotes/origin/main", "HEAD"});
+  for (const char* file : {"passwords.txt", ".env", "page.html"}) project.write(file, "x\n");
+  const std::string one = "it publishes passwords.txt, called like secrets";
+  for (const auto& [line, expected] : Cases{{"git push", ""},
+                                            {"git add -A && git commit -m x", ""},
+                                            {"git add -A && git commit -m x && git push", one},
+                                            {"git add . ; git commit -m x; git push -u o x", one},
+                                            {"git add page.html; git commit -m x; git push", ""},
+                                            {"git commit -am x && git push", ""},
+                                            {"git add -A; git stash push", ""}}) {
+    EXPECT_EQ(said(line), expected) << line;
+  }
+  project.git({"add", "passwords.txt"});
+  EXPECT_EQ(said("git commit -m x && git push"), one);
+  project.git({"commit", "-qm", "Two"});
+  project.git({"tag", "v1"});
+  for (const auto& [line, expected] : Cases{{"git push", one},
+                                            {"git push origin HEAD:main", one},
+                                            {"git push --force origin v1", one},
+                                            {"git push origin v1~1:main", ""},
+                                            {"git push --dry-run", ""},
+                                            {"git push origin :old", ""}}) {
+    EXPECT_EQ(said(line), expected) << line;
+  }
+  project.git({"update-ref", "refs/remotes/origin/main", "HEAD"});
+  EXPECT_EQ(said("git push"), "");
+}
+
+// What a pattern finds nobody has named.
+TEST(UnnamedSecrets, AreShownByPatterns) {
+  const TestRepository project;
+  for (const char* file : {"passwords.txt", "a.txt", "b.md"}) project.write(file, "x\n");
+  for (const auto& [line, expected] : Cases{{"cat *.txt", "passwords.txt"},
+                                            {"ls; head -5 *", "passwords.txt"},
+                                            {"cat *.md; cat passwords.txt", ""},
+                                            {"ls *.txt; grep -n x *", ""}}) {
+    const auto found = secret_shown_unnamed(read_line(line), project.path(), surroundings_here());
+    EXPECT_EQ(found.value_or("").filename(), expected) << line;
+  }
+}
+
+}  // namespace
+}  // namespace brask

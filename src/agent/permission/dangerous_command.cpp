@@ -29,6 +29,13 @@ std::optional<std::string_view> danger_of(const GitCall& git) {
   if (git.subcommand() == "push" && (has("--force") || has_option(words, "f", {}))) {
     return "force-pushing Git history";
   }
+  const auto changes_history = [](std::string_view word) { return word.starts_with('+'); };
+  const auto deletes = [](std::string_view word) { return word.starts_with(':') && word != ":"; };
+  if (git.subcommand() == "push" && any(words, changes_history)) return "force-pushing Git history";
+  if (git.subcommand() == "push" &&
+      (any(words, deletes) || has_option(words, "d", {"delete", "mirror", "prune"}))) {
+    return "deleting branches or tags of a remote";
+  }
   return std::nullopt;
 }
 

@@ -131,6 +131,12 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     if (!root || effect != PermissionEffect::allow || !lost.empty()) break;
     lost = surely_lost_by(command, {*root});
   }
+  if (effect == PermissionEffect::allow && lost.empty() && !commands.empty()) {
+    RealPaths paths(parts_.rules(session_id, place_of(session_id, {})).workspace);
+    for (const ExecShellIntent& command : commands) {
+      if (lost.empty()) lost = said_of_published_by(command, paths);
+    }
+  }
   if (!lost.empty() && effect == PermissionEffect::allow) effect = PermissionEffect::ask;
   if (effect != PermissionEffect::ask) {
     // Until now it has done nothing.

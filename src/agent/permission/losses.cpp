@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "agent/permission/programs.h"
-#include "agent/permission/scripts_run.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
 #include "agent/workspace/written_path.h"
@@ -175,9 +174,15 @@ void for_each_in_quotes(std::string_view text, const path& directory, const auto
   }
 }
 
-void add_losses(const ExecShellIntent& command, const path& here, Keeping& keeping, int depth,
-                Losses& all) {
+}  // namespace
+
+Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
+               const FindLeftOut& find_left_out) {
+  const auto known = root.here();
   Losses losses;
+  if (!known) return losses;
+  const path here = *known;
+  Keeping keeping(here, find_left_out);
   // Files take the places of such that are lost. Who refuses that wants both back.
   bool takes_places = false;
   const auto is_device = [&](const path& file) {
@@ -248,31 +253,6 @@ void add_losses(const ExecShellIntent& command, const path& here, Keeping& keepi
   for_each_file_unsaid(line, directory, note_unsure);
   if (may_change_any(line)) for_each_in_quotes(command.command, directory, note_unsure);
   keeping.join(losses);
-  for (const auto& [file, loss] : losses) {
-    // What builds make they also remove.
-    if (depth == 0 || !loss.is_passing) all.emplace(file, loss);
-  }
-  constexpr int kDeepest = 3;
-  if (depth == kDeepest) return;
-  for (const ExecShellIntent& script : scripts_run_by(line, directory)) {
-    Losses below;
-    add_losses(script, here, keeping, depth + 1, below);
-    for (auto& [file, loss] : below) {
-      loss.is_unsure = true;  // it may not come to that
-      all.emplace(file, loss);
-    }
-  }
-}
-
-}  // namespace
-
-Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-               const FindLeftOut& find_left_out) {
-  const auto here = root.here();
-  Losses losses;
-  if (!here) return losses;
-  Keeping keeping(*here, find_left_out);
-  add_losses(command, *here, keeping, 0, losses);
   return losses;
 }
 

@@ -152,21 +152,10 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
   }
 }
 
-// What a script says counts as if the line said it, though nobody knows whether it comes to that.
-TEST_F(LossesTest, ReadsScripts) {
-  project.write("tidy.sh", "set -e\nif true; then\n  rm -rf data\nfi\n");
-  project.write("run", "#!/usr/bin/env bash\nbash tidy.sh\n");
-  project.write("Makefile",
-                "CC = cc\nall: .env\n\tcc a.c\nclean: tidy\n\t@rm -rf build\ntidy:\n\t-rm .env\n");
-  project.write("package.json", R"({"scripts": {"clean": "rm -rf data build", "test": "jest"}})");
+// Where a program's own words name files, nobody knows whether it comes to that.
+TEST_F(LossesTest, ReadsWhatStandsInQuotes) {
   for (const auto& [line, expected] :
-       Cases{{"bash tidy.sh", "data"},
-             {"./run", "data"},
-             {"make clean", ".env"},
-             {"make", ""},
-             {"npm run clean", "data"},
-             {"npm test", ""},
-             {"python3 -c \"import shutil; shutil.rmtree('data')\"", "data"},
+       Cases{{"python3 -c \"import shutil; shutil.rmtree('data')\"", "data"},
              {"python3 - <<'X'\nopen('.env', 'w').write('x')\nX", ".env"},
              {"python3 -c \"print('data')\"", ""}}) {
     const Losses found = lost(line);

@@ -34,25 +34,29 @@ fs::path& notes() {
   return directory;
 }
 
-// Whether git has worked with the files there, on this machine.
+// Whether git has worked with the files there, on this machine. Whoever packs a repository doesn't
+// know the moments at which its files will get there, nor their numbers on the disk. The index has
+// both, and where each file was edited since, all numbers still hold.
 bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    bool is_known = false;
+    bool is_known = false, has_any = false, has_others = false;
     visit_index(git.own, [&](const IndexedFile& it) {
       const std::string file = git.top.native() + '/' + it.name;
       struct stat status;
       std::error_code error;
-      // Whoever has got a copy of another repository here knows the moments of its files.
-      is_known =
-          it.changed.nanoseconds != 0 && ::lstat(file.c_str(), &status) == 0 &&
-          IndexedFile::Moment{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
-                              static_cast<std::uint32_t>(status.st_ctim.tv_nsec)} == it.changed &&
-          is_within(fs::canonical(fs::path(file).parent_path(), error), git.top) && !error;
+      if (::lstat(file.c_str(), &status) != 0 || !it.is_regular()) return true;
+      // In a folder behind a link there may be files of another repository, which somebody has.
+      if (!is_within(fs::canonical(fs::path(file).parent_path(), error), git.top)) return true;
+      const IndexedFile::Moment changed{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
+                                        static_cast<std::uint32_t>(status.st_ctim.tv_nsec)};
+      is_known = it.changed == changed && changed.nanoseconds != 0;
+      has_any = true;
+      has_others |= it.inode != static_cast<std::uint32_t>(status.st_ino);
       return !is_known;
     });
-    return is_known;
+    return is_known || (has_any && !has_others);
   });
 }
 

@@ -11,8 +11,7 @@
 namespace brask {
 
 // Whether the user has said so, or one of these holds:
-// - Git has worked on this machine with the files that lie there, whoever has started it: the index
-//   has the moments at which they got there, to the nanosecond, and nobody knows these before.
+// - Git has worked on this machine with the files that lie there, whoever has started it.
 // - It is a new one without any commit.
 // - It is a working tree that git has linked to a trusted one.
 // That holds for good. So what has come from elsewhere with all its files is asked about once, also

@@ -75,6 +75,7 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
             "git config core.pager less",
             "long"},
+           {"mkdir ../small; cd ../small; git init -q; echo 1 > a; git add a; echo 2 > a", "small"},
            {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
             "user.email a@b",
             "new"},

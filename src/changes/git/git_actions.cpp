@@ -416,7 +416,10 @@ GitAction checkout_branch(const PanelGit& git, const Json& params) {
   // Commits have to land on a branch: the local one that follows that of the remote.
   const std::string own_name = branch.substr(branch.find('/') + 1);
   const std::string local = local_branch_after(git, remote_branch, own_name);
-  if (!local.empty()) return check_out(local, "refs/heads/" + local);
+  if (!local.empty()) {
+    git.check_branch_name(local);  // "-f" would be an option
+    return check_out(local, "refs/heads/" + local);
+  }
   return {.arguments = {"checkout", "-b", own_name, "--track", remote_branch, "--"},
           .writes = {"HEAD", remote_branch},
           .data = {{"branch", own_name}}};

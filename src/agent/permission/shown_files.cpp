@@ -17,6 +17,7 @@
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
 #include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/process/cage.h"
 #include "base/process/environment.h"
 #include "base/text/lines.h"
@@ -587,10 +588,17 @@ std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
 bool is_held_to_looking(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
                         GitRunner runner, const Surroundings& around, bool rules_keep_files) {
   const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
+  const auto runs = runs_of_git(line, directory, around);
+  // What a stranger has it start could look at all that the user has.
+  const bool is_strange = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
+                            const auto git = named_directories(run.directory);
+                            return git && strange_part(*git);
+                          });
+  if (is_strange) return false;
   // In a cage programs do no more than look, but may look at what the rules keep.
   if (is_caged && !rules_keep_files) return true;
   if (!is_caged && may_shift(line)) return false;
-  return std::ranges::none_of(runs_of_git(line, directory, around), [&](const GitRun& run) {
+  return std::ranges::none_of(runs, [&](const GitRun& run) {
     return run.directory.empty() ||
            names_programs(run.subcommand, run.directory, secrets, runner, around);
   });

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/files/temporary_directory.h"
+#include "base/git/trusted.h"
 #include "base/process/run.h"
 #include "base/text/trim.h"
 
@@ -22,6 +23,7 @@ class TestRepository {
   TestRepository() {
     std::filesystem::create_directory(path());
     git({"init", "-q", "-b", "main"});
+    trust(path());  // it may never have a file
   }
 
   // Neither symbolic links nor a slash at the end.

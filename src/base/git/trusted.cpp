@@ -115,7 +115,8 @@ std::string name_of(const GitDirectories& git) {
   ::statx(AT_FDCWD, git.own.c_str(), 0, STATX_INO | STATX_BTIME, &status);
   const bool is_there = git.own == git.top || git.own == git.top / ".git";
   return sha256_hex((is_there ? "" : git.top.native()) + '\n' + std::to_string(status.stx_ino) +
-                    ' ' + std::to_string(status.stx_btime.tv_sec));
+                    ' ' + std::to_string(status.stx_btime.tv_sec) + ' ' +
+                    std::to_string(status.stx_btime.tv_nsec));
 }
 
 auto& known = *new Guarded<std::set<std::string>>;

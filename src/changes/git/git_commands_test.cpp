@@ -133,7 +133,6 @@ TEST_F(GitCommandsTest, TakeAChangeToTheRemote) {
 }
 
 TEST_F(GitCommandsTest, PullWhatTheyHavePushed) {
-  repository_.write("a", "1");
   repository_.commit();
   new_remote();
   for (const auto& [branch, how] : {std::pair("one", Json{{"remote", "origin"}, {"branch", "one"}}),
@@ -193,7 +192,6 @@ TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
 
 // What is committed there belongs on a branch, and not only where nobody finds it.
 TEST_F(GitCommandsTest, TakeABranchOfARemoteAsTheLocalOneThatFollowsIt) {
-  repository_.write("a", "1");
   repository_.commit();
   new_remote();
   repository_.git({"push", "-q", "origin", "main:feature"});

@@ -291,7 +291,9 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   const fs::path second = *next.path;
   in(second, {"switch", "-qc", "own"});
   in(second, {"init", "-q", "tool"});
-  in(second / "tool", {"commit", "-q", "--allow-empty", "-m", "Tool"});
+  std::ofstream(second / "tool/main") << "";
+  in(second / "tool", {"add", "main"});
+  in(second / "tool", {"commit", "-q", "-m", "Tool"});
   in(second, {"add", "tool"});
   in(second, {"commit", "-qm", "All"});
   EXPECT_THAT(worker_differences(next).statistics, testing::EndsWith(": tool"));

@@ -776,6 +776,8 @@ TEST_F(KernelSessionTest, KeepsThePartOfAnAnswerThatWasStopped) {
     ASSERT_EQ(messages.array()->size(), 4u);
     EXPECT_EQ((*messages.array())[2]["content"], "Half an ans");
   }
+  EXPECT_THAT(write_json(model.asked(2)["messages"]),
+              testing::HasSubstr("The program ended in the middle of this answer"));
 }
 
 // Whoever waits for a helper would take its work for done.

@@ -141,7 +141,11 @@ std::string Turn::waited_in_vain() const {
 void Turn::take_left_answer() {
   const EngineSession place(session_.directory);
   if (auto left = left_answer(place, session_.tree)) {
-    session_.tree.append(std::move(left->kind), std::move(left->turn_id));
+    const std::string turn = left->turn_id.value();
+    session_.tree.append(std::move(left->kind), turn);
+    TurnLog{session_, turn}.append_feedback("[harness]",
+                                            "[harness] The program ended in the middle of this "
+                                            "answer. The user has read no more of it.");
   }
   forget_left_answer(place);
 }

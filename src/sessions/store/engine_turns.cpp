@@ -220,7 +220,9 @@ std::vector<EngineTurn> unsettled_turns(const SessionTree& history, const std::s
     if (!only || !entry->turn_id || entry->turn_id == only) reader.take(*entry);
   }
   if (left) reader.take(*left);
-  return std::move(reader).turns();
+  std::vector<EngineTurn> turns = std::move(reader).turns();
+  if (left) turns.back().receipt.reset();  // those last words are half an answer
+  return turns;
 }
 
 }  // namespace
@@ -288,7 +290,6 @@ std::string text_of(const ModelRoundData& round) {
 
 // Whether the stored turn lacks what the model has said at last: it was stored before that.
 bool lacks_answer(const DialogTurnData& turn, const EngineTurn& told) {
-  if (!told.receipt || !told.receipt->has_final_response) return false;
   return told.model_rounds.size() >= turn.model_rounds.size() &&
          !text_of(turn.model_rounds.back()).ends_with(text_of(told.model_rounds.back()));
 }

@@ -280,13 +280,16 @@ TEST_F(EngineTurns, LeaveOutATurnThatStillGoesOn) {
 
 TEST_F(EngineTurns, HaveThePartOfAnAnswerThatAKilledProcessHasLeft) {
   hold_turn(ProviderKind::gemini, "t1");
-  const auto last = [&] { return read_engine_turns(engine, "chat").back().model_rounds.back(); };
+  std::filesystem::remove(TurnReceipt::path(engine, "t1"));
+  const auto turn = [&] { return read_engine_turns(engine, "chat").back(); };
+  const auto last = [&] { return turn().model_rounds.back(); };
   const std::size_t before = last().text_items.size();
   UnfinishedAnswer answer(engine, "t1");
   answer.add("Half an ");
   answer.add("ans");
   ASSERT_EQ(last().text_items.size(), before + 1);
   EXPECT_EQ(last().text_items.back().content, "Half an ans");
+  EXPECT_EQ(turn().status, TurnStatus::cancelled);
   answer.forget();
   EXPECT_EQ(last().text_items.size(), before);
 }

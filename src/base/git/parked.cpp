@@ -101,6 +101,20 @@ std::string at_time(std::string_view entry, std::int64_t seconds) {
          std::string(entry.substr(time));
 }
 
+// Git keeps what is in the log of a reference. "git gc" takes whatever that leads to for a commit,
+// and calls others damaged when it's their tree. This commit is the same for all, and so old that
+// it stands at the end of each list.
+void lead_to_commit(const fs::path& directory, const std::vector<std::string>& references) {
+  const std::string text = "Brask keeps what was parked by git stash";
+  std::string stream;
+  for (const std::string& it : references) {
+    stream += "commit " + it + "\ncommitter Brask <> 0 +0000\ndata " + std::to_string(text.size()) +
+              "\n" + text + "\n";
+  }
+  git_bytes(directory, {"fast-import", "--quiet", "--force", "--done"},
+            {.changes = true, .input = stream + "done\n"});
+}
+
 }  // namespace
 
 std::string parked_commit(std::string_view entry) {
@@ -172,14 +186,23 @@ void spare_parked(const fs::path& directory, const std::string& reference) {
   const fs::path log = *at / "logs" / reference;
   const Parked fresh = without_parked(parked, entries_in(readable_file(log)));
   if (fresh.empty()) return;
-  // Git keeps what is in the log of a reference, and shows nobody one that leads to no commit.
-  git_bytes(directory, {"update-ref", "--create-reflog", reference, "HEAD^{tree}"},
-            {.changes = true});
+  lead_to_commit(directory, {reference});
   std::string lines;
   for (const std::string& it : fresh) lines += it + "\n";
-  fs::create_directories(log.parent_path());  // git makes one only together with the reference
+  fs::create_directories(log.parent_path());
   std::ofstream file(log, std::ios::app);
   if (!(file << lasting(lines) << std::flush)) throw Failure("Can't write " + log.string());
+}
+
+void mend_spared(const fs::path& shared) {
+  if (!fs::exists(shared / "logs/refs/brask")) return;
+  const Output told = run_git(shared, {"for-each-ref", "--format=%(objecttype) %(refname)",
+                                       "refs/brask/checkpoints/*/parked"});
+  std::vector<std::string> references;
+  for (std::string_view line : split_lines(told.text)) {
+    if (take_until(' ', line) == "tree") references.emplace_back(line);
+  }
+  if (!references.empty()) lead_to_commit(shared, references);
 }
 
 Parked park_again(const fs::path& directory, const Parked& entries) {

@@ -32,5 +32,25 @@ TEST(Parked, ComesBackToItsPlace) {
   EXPECT_EQ(project.git({"stash", "list", "--format=%H"}), before);
 }
 
+TEST(Parked, IsSparedAndGitFindsNoDamage) {
+  const TestRepository project;
+  project.write("a", "1\n");
+  project.commit();
+  project.write("a", "2\n");
+  project.git({"stash"});
+  const std::string parked = project.git({"rev-parse", "stash"});
+  spare_parked(project.path(), "refs/brask/checkpoints/new/parked");
+  // As earlier versions did.
+  project.git(
+      {"update-ref", "--create-reflog", "refs/brask/checkpoints/old/parked", "HEAD^{tree}"});
+  mend_spared(project / ".git");
+  project.git({"stash", "drop"});
+  const Output tidied = run({.program = "git",
+                             .arguments = {"gc", "--quiet", "--prune=now"},
+                             .directory = project.path().native()});
+  EXPECT_EQ(tidied.errors, "");
+  EXPECT_EQ(project.git({"cat-file", "-t", parked}), "commit");
+}
+
 }  // namespace
 }  // namespace brask

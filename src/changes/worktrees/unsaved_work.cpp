@@ -132,13 +132,14 @@ bool has_uncommitted_files(const std::string& worktree) {
          has_changed_behind_a_mark(worktree);
 }
 
-std::vector<std::string> uncommittable_files(const std::string& worktree) {
+std::vector<std::string> uncommittable_files(const std::string& worktree, bool can_build) {
   std::vector<std::string> names;
   for (const StatusLine& it : all_files(worktree, "none")) {
     const fs::path path = fs::path(worktree) / it.path;
     std::error_code error;
-    const bool is_kept = it.letters == "!!" ? !is_made_anew(path)
-                                            : it.is_repository() || fs::is_directory(path, error);
+    const bool is_kept = it.letters == "!!"
+                             ? !is_made_anew(path) && !(can_build && is_made_again(path))
+                             : it.is_repository() || fs::is_directory(path, error);
     if (is_kept) names.push_back(to_utf8(it.path));
   }
   if (const std::size_t parked = count_parked(worktree); parked > 0) {

@@ -23,9 +23,9 @@ std::vector<std::string> ignored_files(const std::string& worktree);
 bool has_uncommitted_files(const std::string& worktree);
 
 // What no commit takes along: such ignored files, repositories that are no submodules, changes in
-// submodules, and what is parked in a stash of the working tree's own. Throws Failure when git
-// can't tell.
-std::vector<std::string> uncommittable_files(const std::string& worktree);
+// submodules, and what is parked in a stash of the working tree's own. Where a commit has what it
+// is built from, what builds leave doesn't count (`can_build`). Throws Failure when git can't tell.
+std::vector<std::string> uncommittable_files(const std::string& worktree, bool can_build = false);
 
 // Repositories in a working tree that git doesn't know as submodules. Throws Failure as well.
 std::vector<std::string> inner_repositories(const std::string& worktree);

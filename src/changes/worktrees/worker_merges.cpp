@@ -161,7 +161,9 @@ std::string tell_left(const std::string& worktree, const std::vector<std::string
 // Brings what only a working tree has to the project, as far as git can. Names the rest.
 std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch) {
   require_committed(tree.path);
-  auto left = uncommittable_files(tree.path);
+  const std::string start = start_of(tree.root, branch).commit;
+  const bool can_build = !start.empty() && start != commit_of(tree.path, "HEAD");
+  auto left = uncommittable_files(tree.path, can_build);
   take_submodules(tree.path, tree.root, branch, left);
   return tell_left(tree.path, left);
 }
@@ -465,7 +467,7 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
                                          : target.empty() ? commit_of(*project, "HEAD")
                                                           : target);
 
-  auto names = uncommittable_files(*path);
+  auto names = uncommittable_files(*path, !all.files.empty());
   for (const std::string& link : empty_links(*path)) {
     add_once(names, to_utf8(link));
   }

@@ -305,6 +305,28 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   EXPECT_FALSE(fs::exists(tree));
 }
 
+// What a build leaves can be made again, unless it's all that the worker has to give.
+TEST(WorkerMerges, KeepNoTreeForWhatWasBuiltFromItsFiles) {
+  for (const bool has_files : {true, false}) {
+    MergedProject it;
+    it.work.write(".gitignore", "target/\n");
+    it.work.commit();
+    const auto tree =
+        it.worktrees.create({.place = it.work.path(), .worker_id = "w", .branch = "shop"});
+    const NotedWorktree noted{it.work.path(), tree.id, tree.path, tree.branch};
+    if (has_files) std::ofstream(tree.path + "/Shop.java") << "class Shop {}";
+    it.worktrees.commit_all(tree.path, "Shop");
+    const fs::path built = fs::path(tree.path) / "target/shop.jar";
+    fs::create_directory(built.parent_path());
+    std::ofstream(built) << "classes";
+    EXPECT_EQ(worker_differences(noted).statistics.find("stays in") == std::string::npos,
+              has_files);
+    EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+    EXPECT_EQ(it.worktrees.release(noted, "HEAD") == "", has_files);
+    EXPECT_EQ(fs::exists(built), !has_files);
+  }
+}
+
 TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
   MergedProject it;
   it.work.write("inside/c", "1\n");

@@ -7,7 +7,6 @@
 #include "base/git/git_setting.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
-#include "changes/git/written_files.h"
 #include "changes/worktrees/worker_git.h"
 
 namespace brask {
@@ -43,17 +42,6 @@ std::vector<WrittenFile> take_begun(const fs::path& root, std::vector<WrittenFil
   return begun;
 }
 
-void put_back(const fs::path& root, const std::vector<WrittenFile>& files) {
-  std::string known;
-  for (const WrittenFile& it : files) {
-    if (it.is_new) fs::remove(root / it.path);
-    if (!it.is_new) known.append(it.path) += '\0';
-  }
-  if (known.empty()) return;
-  git_bytes(root, {"checkout-index", "--force", "--index", "-z", "--stdin"},
-            {.changes = true, .fills_tree = true, .input = known});
-}
-
 }  // namespace
 
 MergePreview preview_merge(const std::string& project, const std::string& target,
@@ -77,7 +65,7 @@ MergePreview preview_merge(const std::string& project, const std::string& target
   return merge;
 }
 
-std::vector<std::string> make_way(const std::string& project, const MergePreview& merge) {
+std::vector<std::string> files_in_the_way(const std::string& project, MergePreview& merge) {
   const fs::path root = repository_around(project).top;
   // A merge leaves submodules as they are, so after one they may differ.
   const std::string listed =
@@ -85,13 +73,24 @@ std::vector<std::string> make_way(const std::string& project, const MergePreview
   const auto records = split_changed(listed);
   const std::set<std::string_view> changed(records.begin(), records.end());
   auto files = written_files(git(root, {"diff-tree", "-r", "-z", merge.before, merge.after}));
-  const std::vector<WrittenFile> begun = take_begun(root, files, changed);
+  merge.begun = take_begun(root, files, changed);
   std::vector<std::string> names = unknown_in_the_way(root, files);
   for (const WrittenFile& file : files) {
     if (changed.contains(file.path)) add_once(names, to_utf8(file.path));
   }
-  if (names.empty()) put_back(root, begun);
   return names;
+}
+
+void take_back_begun(const std::string& project, const MergePreview& merge) {
+  const fs::path root = repository_around(project).top;
+  std::string known;
+  for (const WrittenFile& it : merge.begun) {
+    if (it.is_new) fs::remove(root / it.path);
+    if (!it.is_new) known.append(it.path) += '\0';
+  }
+  if (known.empty()) return;
+  git_bytes(root, {"checkout-index", "--force", "--index", "-z", "--stdin"},
+            {.changes = true, .fills_tree = true, .input = known});
 }
 
 }  // namespace brask

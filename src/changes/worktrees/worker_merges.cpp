@@ -306,9 +306,9 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     }
     source = moved.tip;
   }
-  const MergePreview merge = preview_merge(project, "HEAD", source);
+  MergePreview merge = preview_merge(project, "HEAD", source);
   if (!merge.conflicts.empty()) return conflict(merge.conflicts);
-  if (const auto files = make_way(project, merge); !files.empty()) {
+  if (const auto files = files_in_the_way(project, merge); !files.empty()) {
     return {Kind::blocked, fill_in("The merge would write over files of the project that aren't "
                                    "committed; commit them or move them away before approving: {}",
                                    joined(files, ", "))};
@@ -330,6 +330,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
     source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
   }
+  take_back_begun(project, merge);
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,
@@ -356,7 +357,10 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   }
   // Without a conflict it was a hook that has said no, or the disk was full.
   if (files.empty()) {
-    attempt("changes", "Half of a merge may be in " + project, [&] { make_way(project, merge); });
+    attempt("changes", "Half of a merge may be in " + project, [&] {
+      files_in_the_way(project, merge);
+      take_back_begun(project, merge);
+    });
     return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
   }
   return conflict(std::move(files));

@@ -12,8 +12,6 @@ struct WrittenFile {
   std::string path;  // from the top of the working tree
   bool is_new = false;
   std::string id;  // of what git writes
-
-  bool goes() const { return id.find_first_not_of('0') == id.npos; }
 };
 
 // What "diff-tree -r -z" has told, but for submodules, which git leaves as they are.

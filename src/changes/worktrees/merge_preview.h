@@ -4,17 +4,12 @@
 #include <string>
 #include <vector>
 
-#include "changes/git/written_files.h"
-
 namespace brask {
 
 struct MergePreview {
   std::vector<std::string> conflicts;  // nothing else is known then
   // Two trees or commits; the merge writes what differs between them.
   std::string before, after;
-  // Files that are as the merge would write them, or without a text: one that was broken off, as by
-  // a power cut or a full disk, has left them so. Filled by files_in_the_way().
-  std::vector<WrittenFile> begun = {};
 };
 // Of merging one commit into another.
 MergePreview preview_merge(const std::string& project, const std::string& target,
@@ -22,9 +17,6 @@ MergePreview preview_merge(const std::string& project, const std::string& target
 
 // The files that the merge would write and the user has changed, or keeps without git's knowledge.
 // Git itself writes over those that it ignores.
-std::vector<std::string> files_in_the_way(const std::string& project, MergePreview& merge);
-
-// Puts the files back that were begun, since git would write over none of them.
-void take_back_begun(const std::string& project, const MergePreview& merge);
+std::vector<std::string> files_in_the_way(const std::string& project, const MergePreview& merge);
 
 }  // namespace brask

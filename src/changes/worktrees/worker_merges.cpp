@@ -9,7 +9,6 @@
 #include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/git/worktree_list.h"
-#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -306,7 +305,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     }
     source = moved.tip;
   }
-  MergePreview merge = preview_merge(project, "HEAD", source);
+  const MergePreview merge = preview_merge(project, "HEAD", source);
   if (!merge.conflicts.empty()) return conflict(merge.conflicts);
   if (const auto files = files_in_the_way(project, merge); !files.empty()) {
     return {Kind::blocked, fill_in("The merge would write over files of the project that aren't "
@@ -330,7 +329,6 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
     source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
   }
-  take_back_begun(project, merge);
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,
@@ -355,12 +353,8 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     return {Kind::needs_review,
             "Merge failed; MERGE_HEAD does not match the attempted branch. No abort was run"};
   }
-  // Without a conflict it was a hook that has said no, or the disk was full.
+  // Without a conflict it was a hook that has said no.
   if (files.empty()) {
-    attempt("changes", "Half of a merge may be in " + project, [&] {
-      files_in_the_way(project, merge);
-      take_back_begun(project, merge);
-    });
     return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
   }
   return conflict(std::move(files));

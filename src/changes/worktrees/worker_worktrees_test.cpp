@@ -497,34 +497,6 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   }
 }
 
-// Git leaves half of a merge where the disk is full, the power is cut, or a filter can't have the
-// file from its server.
-TEST(WorkerMerges, AreWholeOrNotAtAll) {
-  MergedProject it;
-  it.work.write(".gitattributes", "z filter=large\n");
-  it.work.commit();
-  const std::string server = it.work / ".git/server";
-  it.shell(
-      "git config filter.large.required true; git config filter.large.clean cat; "
-      "git config filter.large.smudge 'test -e " +
-      server + " && cat'");
-  const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = "w"});
-  const NotedWorktree noted{it.work.path(), tree.id, tree.path, tree.branch};
-  it.shell("cd " + tree.path +
-           "; echo his > a; rm b; echo new > c; echo large > z; git add -A; "
-           "git commit -qm Work");
-  const MergeOutcome failed = it.merge(noted);
-  EXPECT_EQ(failed.kind, MergeOutcome::Kind::blocked);
-  EXPECT_THAT(failed.message, HasSubstr("filter"));
-  EXPECT_EQ(it.status(), "");
-
-  it.shell("echo his > a; rm b; : > c; : > " + server);
-  const MergeOutcome merged = it.merge(noted);
-  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
-  EXPECT_EQ(it.status(), "");
-  EXPECT_EQ(read_file(it.work / "c"), "new\n");
-}
-
 // A company wants a number in each message, and the user signs his commits.
 TEST(WorkerMerges, FollowTheRulesOfTheProjectWhenTheUserApproves) {
   MergedProject it;

@@ -9,6 +9,7 @@
 #include <set>
 #include <string_view>
 #include <system_error>
+#include <utility>
 
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
@@ -34,39 +35,40 @@ fs::path& notes() {
   return directory;
 }
 
-// Whether git has worked with the files there, on this machine. Whoever packs a repository doesn't
-// know the moments at which its files will get there, nor their numbers on the disk. The index has
-// both, and where each file was edited since, all numbers still hold.
+// Whether git has worked with the files there, on this machine.
 bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    bool is_known = false, has_any = false, has_others = false;
+    bool is_known = false;
     visit_index(git.own, [&](const IndexedFile& it) {
       const std::string file = git.top.native() + '/' + it.name;
       struct stat status;
       std::error_code error;
-      if (::lstat(file.c_str(), &status) != 0 || !it.is_regular()) return true;
-      // In a folder behind a link there may be files of another repository, which somebody has.
-      if (!is_within(fs::canonical(fs::path(file).parent_path(), error), git.top)) return true;
-      const IndexedFile::Moment changed{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
-                                        static_cast<std::uint32_t>(status.st_ctim.tv_nsec)};
-      is_known = it.changed == changed && changed.nanoseconds != 0;
-      has_any = true;
-      has_others |= it.inode != static_cast<std::uint32_t>(status.st_ino);
+      // Whoever has got a copy of another repository here knows the moments of its files.
+      is_known =
+          it.changed.nanoseconds != 0 && ::lstat(file.c_str(), &status) == 0 &&
+          S_ISREG(status.st_mode) &&
+          IndexedFile::Moment{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
+                              static_cast<std::uint32_t>(status.st_ctim.tv_nsec)} == it.changed &&
+          is_within(fs::canonical(fs::path(file).parent_path(), error), git.top) && !error;
       return !is_known;
     });
-    return is_known || (has_any && !has_others);
+    return is_known;
   });
 }
 
-// Whether it is as "git init" has made it, or "git clone" where there was nothing yet, with no more
-// than a server and the user's name.
+// Whether it is as "git init" has made it, with no more than the user's name.
 bool is_new(const fs::path& repository) {
   constexpr std::array kParts = {"HEAD",         "config",       "description",  "branches",
                                  "hooks",        "info",         "info/exclude", "objects",
                                  "objects/info", "objects/pack", "refs",         "refs/heads",
                                  "refs/tags"};
+  // Else git would look for one further up.
+  if (!readable_file(repository / "HEAD", 1 << 10).value_or("").starts_with("ref: refs/") ||
+      !fs::exists(repository / "objects/pack") || !fs::exists(repository / "refs/heads")) {
+    return false;
+  }
   for (const auto& part : fs::recursive_directory_iterator(repository)) {
     const fs::path name = part.path().lexically_relative(repository);
     const bool is_sample = name.parent_path() == "hooks" && name.extension() == ".sample";
@@ -74,15 +76,10 @@ bool is_new(const fs::path& repository) {
       return false;
     }
   }
-  const std::string rest = R"([^\\\x00-\x1f]*\n)";
-  const std::string core =
-      R"(\[core\]\n(\t(repositoryformatversion|filemode|bare|logallrefupdates) = \w+\n)*)";
-  const std::string user = R"(\[user\]\n(\t(name|email) = )" + rest + ")*";
-  const std::string server = R"(\[remote "origin"\]\n\turl = (https://|ssh://|\w+@[\w.-]+:))" +
-                             rest + R"(\tfetch = )" + rest;
-  const std::string branch = R"(\[branch "\w+"\]\n\tremote = origin\n\tmerge = )" + rest;
   static const auto& harmless =
-      *new std::regex("(" + core + "|" + user + "|" + server + "(" + branch + ")?)*");
+      *new std::regex(R"((\[(core|user)\]\n)"
+                      R"(|\t(repositoryformatversion|filemode|bare|logallrefupdates) = \w+\n)"
+                      R"(|\t(name|email) = [^\\\x00-\x1f]*\n)*)");
   const auto settings = readable_file(repository / "config", 1 << 12);
   return settings && std::regex_match(*settings, harmless);
 }
@@ -109,14 +106,16 @@ GitDirectories without_links(const GitDirectories& git) {
   return {fs::canonical(git.top), fs::canonical(git.own), fs::canonical(git.shared)};
 }
 
-// Another one at the same place has another, but not one that is renamed.
+// Another one at the same place has another, but not one that is renamed. On a disk that doesn't
+// know when it was made it has one by its place.
 std::string name_of(const GitDirectories& git) {
   struct statx status = {};
   ::statx(AT_FDCWD, git.own.c_str(), 0, STATX_INO | STATX_BTIME, &status);
   const bool is_there = git.own == git.top || git.own == git.top / ".git";
+  const bool has_birth = (status.stx_mask & STATX_BTIME) != 0;
   return sha256_hex((is_there ? "" : git.top.native()) + '\n' + std::to_string(status.stx_ino) +
                     ' ' + std::to_string(status.stx_btime.tv_sec) + ' ' +
-                    std::to_string(status.stx_btime.tv_nsec));
+                    (has_birth ? std::to_string(status.stx_btime.tv_nsec) : git.own.native()));
 }
 
 auto& known = *new Guarded<std::set<std::string>>;
@@ -138,12 +137,12 @@ bool is_trusted(const GitDirectories& named) try {
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   const bool is_noted = !notes().empty() && fs::exists(notes() / name);
-  if (!is_noted && !has_worked(git) && !is_linked(git) && !is_named_by_the_user(git.top) &&
-      !(git.own == git.shared && is_new(git.own))) {
-    return false;
+  if (is_noted || has_worked(git) || is_linked(git) || is_named_by_the_user(git.top)) {
+    note(git);
+    return true;
   }
-  note(git);
-  return true;
+  // That isn't noted: more may come there, as long as somebody unpacks it.
+  return git.own == git.shared && is_new(git.own);
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
 }
@@ -175,10 +174,17 @@ bool keep_trust_in(const fs::path& directory, bool makes_it) {
 void trust(const fs::path& directory) {
   attempt("git", "Somebody may be asked whether he trusts " + directory.native(), [&] {
     const fs::path place = fs::canonical(directory);
-    const auto around = fs::exists(place / "HEAD")
+    const auto around = fs::exists(place / "HEAD") && !fs::exists(place / ".git")
                             ? std::optional(GitDirectories{place, place, place})
                             : named_directories(place);
-    if (around) note(without_links(*around));
+    if (!around) return;
+    note(without_links(*around));
+    // With all that git opens in there.
+    for (auto part = strange_part(*around); part; part = strange_part(*around)) {
+      const auto inner = named_directories(*part);
+      if (!inner || is_trusted(*inner)) break;
+      note(without_links(*inner));
+    }
   });
 }
 

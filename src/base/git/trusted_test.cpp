@@ -75,13 +75,7 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
             "git config core.pager less",
             "long"},
-           {"mkdir ../small; cd ../small; git init -q; echo 1 > a; git add a; echo 2 > a", "small"},
-           {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
-            "user.email a@b",
-            "new"},
-           {"mkdir ../first; cd ../first; git init -q; git remote add origin ssh://host/x; git "
-            "config branch.main.remote origin; git config branch.main.merge refs/heads/main",
-            "first"}}) {
+           {"mkdir ../new; cd ../new; git init -q; git config user.email a@b", "new"}}) {
     sh(made);
     EXPECT_TRUE(is_open(place)) << made;
   }
@@ -123,6 +117,10 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            {"mkdir ../l; cd ../l; git init -q; git config branch.main.remote server", "l"},
            {"mkdir ../j; cd ../j; git init -q; printf '[user]\\n\\tname = a\\\\\\n' >> .git/config",
             "j"},
+           {"mkdir -p ../m:/n; cd ../m:; git init -q; git config core.fsmonitor x; cd n; git init "
+            "-q; "
+            "rmdir .git/refs/*",
+            "m:/n"},
            {"mkdir ../k; cd ../k; git init -q; echo ../../other/.git > .git/commondir", "k"}}) {
     sh(unpacked);
     EXPECT_FALSE(is_open(place)) << unpacked;
@@ -163,6 +161,12 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
   EXPECT_EQ(status(), "");
   sh("git -C ../outer/inner status");
   EXPECT_EQ(status(), " M inner\nran");
+  // The user's yes is for all of it.
+  sh("cp -a . ../third; cp -a ../outer ../whole; cp -a ../third ../whole/inner2; cd ../whole; "
+     "git add inner2");
+  EXPECT_FALSE(is_open("whole"));
+  trust(outside / "whole");
+  EXPECT_TRUE(is_open("whole"));
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/git/trusted.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
@@ -602,6 +603,7 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     };
     in_shell("rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; " +
              it.before);
+    trust(work.path());
     CheckpointStore checkpoints(StorageRoots::from_user_root(data.path()));
     checkpoints.also_keeps = [](const fs::path&) {
       return std::vector<std::string>{"data/kept.db"};
@@ -660,6 +662,7 @@ TEST_F(Restore, KeepsOutOfTheProjectWhatWasNeverCommitted) {
            {repository, forget, true},
        }) {
     in_shell("rm -rf * .git ../main; " + it.project + "mkdir -p app; echo draft | tee app/a > new");
+    trust(work.path());
     const auto before = files_of(work.path());
     auto then = capture("then");
     if (it.is_old) {

@@ -16,6 +16,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/tree_lock.h"
+#include "base/git/trusted.h"
 #include "changes/rewind/history_cut.h"
 #include "sessions/store/metadata_files.h"
 
@@ -313,6 +314,7 @@ TEST_F(Rollback, IsSettledAfterACrash) {
 TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
   write(work / ".git/HEAD", "ref: refs/heads/main\n");
   for (const char* name : {"objects", "refs"}) fs::create_directories(work / ".git" / name);
+  trust(work);
   before = files_of(work);
   const pid_t child = ::fork();
   if (child == 0) {

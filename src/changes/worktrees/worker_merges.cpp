@@ -250,7 +250,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   const auto turn = lock(project);
   const std::string branch = filled(noted.branch).value_or("");
   if (tree) check_branch(noted, *tree);
-  const LockedFiles alone = lock_for_git(project, false);
+  const LockedFiles alone = lock_for_git(project, true);
 
   // Where git notes the commit that it merges.
   const fs::path head = repository_around(project).own / "MERGE_HEAD";

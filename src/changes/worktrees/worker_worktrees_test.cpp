@@ -266,7 +266,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   in(tree / "library", {"commit", "-qam", "Mend"});
   const std::string mended = in(tree / "library", {"rev-parse", "HEAD"});
   for (const char* const inner : {"app", "empty"}) in(tree, {"init", "-q", inner});
-  std::ofstream(tree / "app/main") << "";
+  for (const char* name : {"app/main", "app/other"}) std::ofstream(tree / name) << "";
   in(tree / "app", {"add", "-A"});
   in(tree / "app", {"commit", "-qm", "App"});
   in(tree, {"add", "app"});

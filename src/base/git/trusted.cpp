@@ -84,8 +84,13 @@ bool is_new(const fs::path& repository) {
   return settings && std::regex_match(*settings, harmless);
 }
 
-// Whether git has linked the working tree to the first one of a trusted repository.
+// Whether git has linked the working tree to the first one of a trusted repository, or has it as a
+// submodule inside of one.
 bool is_linked(const GitDirectories& git) {
+  const auto around = named_directories(git.top.parent_path());
+  if (around && is_within(git.own, fs::canonical(around->shared) / "modules")) {
+    return first_tree(git.own) == git.top && is_trusted(*around);
+  }
   if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
     return false;
   }

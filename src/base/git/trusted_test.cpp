@@ -71,7 +71,9 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
             "../far/.git",
             "far"},
            {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub", "super/sub"},
-           {"mv ../super ../renamed", "renamed/sub"},
+           {"mv ../super ../renamed; cd ../renamed/sub; for f in $(git ls-files); do echo 9 > $f; "
+            "done",
+            "renamed/sub"},
            {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
             "git config core.pager less",
             "long"},

@@ -72,6 +72,7 @@ TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {
   repository.write("file", "");
   repository.commit();
   repository.git({"clone", "-q", "--bare", ".", "bare"});
+  trust(repository / "bare");
   const auto expect_refused = [](const fs::path& path, const std::string& reason) {
     EXPECT_THAT(failure_of([&] { GitWorkspace::discover(path); }),
                 AllOf(StartsWith("protocol error: indexed daemon workspace requires a Git worktree "

@@ -35,26 +35,31 @@ fs::path& notes() {
   return directory;
 }
 
-// Whether git has worked with the files there, on this machine.
+// Whether git has worked with the files there, on this machine. Whoever packs a repository knows
+// neither the moments at which its files will get there, nor their numbers on the disk. The index
+// has both, and where every file was edited since, the numbers may still hold.
 bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    bool is_known = false;
-    visit_index(git.own, [&](const IndexedFile& it) {
+    bool is_known = false, has_any = false, has_others = false;
+    const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const std::string file = git.top.native() + '/' + it.name;
       struct stat status;
       std::error_code error;
-      // Whoever has got a copy of another repository here knows the moments of its files.
-      is_known =
-          it.changed.nanoseconds != 0 && ::lstat(file.c_str(), &status) == 0 &&
-          S_ISREG(status.st_mode) &&
-          IndexedFile::Moment{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
-                              static_cast<std::uint32_t>(status.st_ctim.tv_nsec)} == it.changed &&
+      // Folders at the top of a disk have numbers that everybody knows.
+      if (::lstat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return true;
+      // Whoever has got a copy of another repository here knows what its index says of its files.
+      const bool is_inside =
           is_within(fs::canonical(fs::path(file).parent_path(), error), git.top) && !error;
+      const IndexedFile::Moment changed{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
+                                        static_cast<std::uint32_t>(status.st_ctim.tv_nsec)};
+      is_known = is_inside && changed.nanoseconds != 0 && it.changed == changed;
+      has_any = true;
+      has_others |= !is_inside || it.inode != static_cast<std::uint32_t>(status.st_ino);
       return !is_known;
     });
-    return is_known;
+    return is_known || (is_all && has_any && !has_others);
   });
 }
 

@@ -77,6 +77,7 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
             "git config core.pager less",
             "long"},
+           {"mkdir ../small; cd ../small; git init -q; echo 1 > a; git add a; echo 2 > a", "small"},
            {"mkdir ../new; cd ../new; git init -q; git config user.email a@b", "new"}}) {
     sh(made);
     EXPECT_TRUE(is_open(place)) << made;

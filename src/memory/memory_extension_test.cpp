@@ -191,8 +191,8 @@ TEST_F(MemoryExtensionTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {
   const auto tree = directory / "tree";
   run({.program = "sh",
        .arguments = {"-c",
-                     "git init -q; git -c user.name=A -c user.email=a@b commit -q --allow-empty "
-                     "-m x; git worktree add -q \"$0\"",
+                     "git init -q; echo 1 > f; git add f; git -c user.name=A -c user.email=a@b "
+                     "commit -q -m x; git worktree add -q \"$0\"",
                      tree},
        .directory = workspace});
   config.workdir = tree;

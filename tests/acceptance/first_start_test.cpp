@@ -18,6 +18,7 @@ class Beginner {
  public:
   Beginner(const std::string& machine, const std::optional<ScriptedReply>& refusal)
       : daemon_({{"TMPDIR", tmp_.path()}}, machine.empty() ? "" : "cd \"$HOME\"; " + machine) {
+    project_.write("notes", "");
     project_.commit();
     if (refusal) model_.reply(*refusal);
     model_.reply(tool_calls({{"w", "Write", {{"path", "hi.sh"}, {"content", "echo hi > said"}}},

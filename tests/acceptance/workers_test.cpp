@@ -148,6 +148,7 @@ TEST_F(WorkersTest, HaveTheModelOnThisMachineThatTheirChatHas) {
 }
 
 TEST_F(WorkersTest, GoOnWhereADeadDaemonLeftThem) {
+  project.write("notes", "");
   project.commit();
   const Json item = daemon->result("brask_item_create", {{"title", "Paint"}});
   model.reply(stall());
@@ -266,6 +267,7 @@ TEST_F(WorkersTest, EndWithTheChatThatHasBegunThem) {
 
 // Nobody would find their trees without them.
 TEST_F(WorkersTest, LeaveTheirWorkOnTheirBranchesWhenTheirConversationsAreDeleted) {
+  project.write("notes", "");
   project.commit();
   model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "theirs"}}}}));
   model.reply(text({"Done"}));
@@ -315,6 +317,7 @@ TEST_F(WorkersTest, HaveTheirFilesWhereTheyAreWhenTheyAreDone) {
 }
 
 TEST_F(WorkersTest, LeaveBehindWhatSomebodyWantsToKeep) {
+  project.write("notes", "");
   project.commit();
   const Json worker = daemon->result(
       "brask_worker_dispatch",

@@ -147,12 +147,12 @@ bool is_trusted(const GitDirectories& named) try {
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   const bool is_noted = !notes().empty() && fs::exists(notes() / name);
-  if (is_noted || has_worked(git) || is_linked(git) || is_named_by_the_user(git.top)) {
-    note(git);
-    return true;
+  if (!is_noted && !has_worked(git) && !is_linked(git) && !is_named_by_the_user(git.top) &&
+      !(git.own == git.shared && is_new(git.own))) {
+    return false;
   }
-  // That isn't noted: more may come there, as long as somebody unpacks it.
-  return git.own == git.shared && is_new(git.own);
+  note(git);
+  return true;
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
 }

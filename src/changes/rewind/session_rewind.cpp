@@ -89,9 +89,8 @@ Failure no_checkpoint() {
 std::string why_nothing_is_kept(const CheckpointSnapshot& snapshot) {
   const std::string reason = snapshot.unavailable_reason.value_or("");
   return reason == "untrusted_repository"
-             ? "the project belongs to another user, or came from elsewhere with settings that "
-               "name programs, so that Git doesn't open it. Trust it there, and the files of "
-               "later turns can go back"
+             ? "the project belongs to another user, or came from elsewhere, so that Git doesn't "
+               "open it. Trust it there, and the files of later turns can go back"
          : reason == "git_not_started"
              ? "Git can't be started on this machine. Once it is installed, the files of later "
                "turns can go back"

@@ -52,6 +52,7 @@ TEST(Project, HasAllWorkingTreesOfASubmodule) {
   const TemporaryDirectory files;
   WorkspaceStore workspaces(StorageRoots::from_user_root(files / "data"));
   const TestRepository part, whole;
+  part.write("file", "");
   part.commit();
   const fs::path lib = whole / "a #lib", tree = fs::canonical(files.path()) / "tree";
   whole.add_submodule(part, "a #lib");

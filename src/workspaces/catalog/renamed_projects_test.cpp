@@ -47,8 +47,9 @@ constexpr Row kRows[] = {
      "mkdir a b c; open a 1; open b 2; open c 3; mv c d; mv b c; mv a b; open b 1; open c 2; "
      "open d 3; mv d a; mv c d; open d 2; open a 3"},
     {"two have each other's names, and three those of the next",
-     "mkdir a b c; git -C a init -q; git -C a -c user.name=a -c user.email=a commit -q "
-     "--allow-empty -m a; git -C a worktree add -q tree 2>&1; open a 1; open b 2; open c 3; "
+     "mkdir a b c; git -C a init -q; echo 1 > a/f; git -C a add f; git -C a -c user.name=a -c "
+     "user.email=a commit -q -m a; git -C a worktree add -q tree 2>&1; open a 1; open b 2; open c "
+     "3; "
      "mv a x; mv b a; mv x b; open a 2; known b 1; git -C b/tree status; "
      "mv a x; mv b a; mv c b; mv x c; open b 3; known a 1; known c 2; git -C a/tree status"},
     {"another place, where a link leads", "mkdir a; open a 1; mv a b; ln -s b a; open b 1"},
@@ -91,7 +92,8 @@ TEST(RenamedProjects, GoOn) {
       ids[project];
       if (!is_earlier) return note_directory(store.roots(), place);
       run_line("cd " + place.native() +
-               " && git -c user.name=a -c user.email=a commit -q --allow-empty -m a && "
+               " && echo 1 > f && git add f && git -c user.name=a -c user.email=a commit -q "
+               "--allow-empty -m a && "
                "git update-ref " +
                checkpoint_names_of(project) + "0-before HEAD");
     };
@@ -227,8 +229,8 @@ TEST(RenamedProjects, GetTheirEarlierChatsAtTheFirstStart) {
   const Output made =
       run({.program = "sh",
            .arguments = {"-c",
-                         "git init -q b; cd b; git -c user.name=a -c user.email=a commit -q "
-                         "--allow-empty -m a; git update-ref " +
+                         "git init -q b; cd b; echo 1 > f; git add f; git -c user.name=a -c "
+                         "user.email=a commit -q -m a; git update-ref " +
                              checkpoint_names_of("old") + "0-before HEAD"},
            .directory = home});
   ASSERT_TRUE(made.status.success()) << made.errors;

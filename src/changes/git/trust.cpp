@@ -81,6 +81,11 @@ Json trust_repository(const PanelGit& git) {
   }
   const std::string path(report["repositoryPath"].text().value_or(""));
   if (path.empty()) throw Failure("Repository path cannot be empty");
+  trust(path);
+  report = trust_report(git);
+  if (report["state"] == "trusted") return outcome();
+
+  // It belongs to somebody else, so git itself refuses it.
   if (is_pattern(path)) {
     // It would trust more than this repository.
     report.set("detail",
@@ -88,10 +93,6 @@ Json trust_repository(const PanelGit& git) {
     return outcome();
   }
   std::vector<std::string> candidates = {path};
-  // Git itself refuses only what belongs to somebody else.
-  trust(path);
-  report = trust_report(git);
-  if (report["state"] == "trusted") return outcome();
   // Some versions of git name the directory ".git", and want the one around it.
   if (path.ends_with("/.git")) candidates.push_back(path.substr(0, path.size() - 5));
 

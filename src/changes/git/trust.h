@@ -1,5 +1,5 @@
-// Trust: git refuses to work in a repository that belongs to another user, unless the user has
-// put its path on a list in their own settings of git.
+// Trust: git works in no repository that was made elsewhere (base/git/trusted.h) until the user has
+// said so, and in none of another user's whose path isn't on a list in the user's settings of git.
 #pragma once
 
 #include "base/json/json.h"
@@ -14,8 +14,8 @@ bool is_repository(const PanelGit& git);
 // command does by hand what trust_repository() does.
 Json trust_report(const PanelGit& git);
 
-// Puts the repository on the user's list, if that is what is missing. When git still refuses
-// it, the answer says why.
+// Notes that the user has said so, and puts the repository on his list if git itself refuses it.
+// When it still does, the answer says why.
 Json trust_repository(const PanelGit& git);
 
 }  // namespace brask

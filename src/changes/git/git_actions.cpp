@@ -78,7 +78,7 @@ std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_ne
 
 // While git looks for the commit that began a fault, no branch is checked out to get others.
 void refuse_while_bisecting(const PanelGit& git) {
-  const auto tree = git_directories(git.directory());
+  const auto tree = git.tree_around();
   std::error_code error;
   if (!tree || !std::filesystem::exists(tree->own / "BISECT_LOG", error)) return;
   if (git.current_branch() != "HEAD") return;
@@ -91,7 +91,7 @@ void refuse_while_bisecting(const PanelGit& git) {
 // already, or a conflict was settled so. The user's next commit would get its author and date.
 Output skip_empty_picks(const PanelGit& git, Output output) {
   const auto is_empty = [&] {
-    const auto tree = git_directories(git.directory());
+    const auto tree = git.tree_around();
     const auto commands = tree ? tree->under_way() : std::set<std::string_view>();
     return commands.contains("cherry-pick") && !commands.contains("rebase") &&
            git.run({"diff", "--cached", "--quiet"}).status.success();
@@ -127,7 +127,7 @@ void refuse_marks(const PanelGit& git, const Texts& paths) {
 
 // An agent, or a command in a terminal, may have staged them.
 void refuse_staged_marks(const PanelGit& git) {
-  const auto tree = git_directories(git.directory());
+  const auto tree = git.tree_around();
   if (!tree || tree->under_way().empty()) return;
   const Texts staged = listed(git, {"diff", "--cached", "--name-only", "-z"});
   if (!staged.empty()) {

@@ -131,7 +131,7 @@ void refuse_staged_marks(const PanelGit& git) {
   if (!tree || tree->under_way().empty()) return;
   const Texts staged = listed(git, {"diff", "--cached", "--name-only", "-z"});
   if (!staged.empty()) {
-    refuse_marked(listed(git, {"grep", "--cached", "-lz", "^<<<<<<< HEAD$"}, staged));
+    refuse_marked(listed(git, {"grep", "--cached", "-lz", "-E", "^<{7} HEAD\r?$"}, staged));
   }
 }
 
@@ -631,6 +631,7 @@ constexpr GitActionCommand kCommands[] = {
     {"git_cherry_pick_continue", "Failed to continue cherry-pick", kInTree, GitWrites::files,
      [](const PanelGit& git, const Json&) -> GitAction {
        refuse_while_bisecting(git);
+       refuse_staged_marks(git);
        // The message was written when the commit was made.
        return {.arguments = {"-c", "core.editor=true", "cherry-pick", "--continue"},
                .finish = skip_empty_picks};

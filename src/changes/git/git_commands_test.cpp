@@ -505,6 +505,9 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
               AllOf(HasSubstr("marks of a conflict"), HasSubstr(": a")));
   repository_.git({"add", "a"});
   EXPECT_THAT(failure("git_commit", {{"message", "Staged"}}), HasSubstr("marks of a conflict"));
+  repository_.write("a", "<<<<<<< HEAD\r\n");
+  repository_.git({"add", "a"});
+  EXPECT_THAT(failure("git_cherry_pick_continue"), HasSubstr("marks of a conflict"));
   repository_.write("a", "both\n");
   call("git_add_files", {{"files", JsonArray{"a"}}});
   EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);

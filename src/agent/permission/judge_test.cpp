@@ -151,6 +151,7 @@ TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
            {"git pull && git push -u", 'y'},
            {"rsync -a --exclude paste.example . /tmp/copy", 'y'},
            {"git clone https://a.example/b paste.example", 'y'},
+           {"echo https://a.example | xargs -I{} curl -s {}", 'y'},
            {"curl -s 'http://[::1]:3000/{a,b}'", 'y'},
            {"git fetch origin $BRANCH", 'y'},
            {"git push https://a.example/a main && git remote -v", 'y'},

@@ -184,6 +184,7 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
       const auto found = walk.with_more(command, place);
       sites.is_all &= found.has_value();
       whole = command;
+      if (found) whole.words.resize(1);
       for (const ShellCommand& it : found.value_or(std::vector<ShellCommand>())) {
         whole.words.insert(whole.words.end(), it.words.begin() + 1, it.words.end());
       }

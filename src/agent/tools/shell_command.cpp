@@ -10,6 +10,7 @@
 #include "agent/workspace/only_looking.h"
 #include "agent/workspace/running_commands.h"
 #include "agent/workspace/shell.h"
+#include "agent/workspace/written_path.h"
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
 #include "base/process/tools.h"
@@ -168,7 +169,7 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
     }
     result = context.workspace.exec_command(request);
     const SurroundingsElsewhere there(context.workspace);
-    hide_secret_matches(*command, std::filesystem::path(context.workspace.root().text) / workdir,
+    hide_secret_matches(*command, written_path(context.workspace.root().text, workdir),
                         context.workspace.is_remote() ? there : surroundings_here(), result.output);
   } catch (const WorkspaceError& error) {
     throw ToolError(ToolError::Kind::failed, error.what());

@@ -116,6 +116,8 @@ TEST(ShellTools, ShowNoMatchesFromFilesThatAreCalledLikeSecrets) {
     EXPECT_EQ(found, shown) << line << '\n' << text;
     EXPECT_EQ(text.find("aren't shown, such as") == text.npos, is_all) << line << '\n' << text;
   }
+  const char* const at_home = R"({"command":"grep -rn Password .","workdir":"~/site"})";
+  EXPECT_THAT(bench.run(*bench.exec, at_home).text, testing::HasSubstr("aren't shown, such as"));
 }
 
 TEST(ShellTools, FillNoDiskWithOutputs) {

@@ -5,14 +5,12 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
-#include "agent/permission/programs.h"
 #include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
 #include "agent/permission/unnamed_secrets.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
-#include "base/process/cage.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 

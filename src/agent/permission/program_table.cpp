@@ -60,9 +60,7 @@ constexpr ProgramRow kPrograms[] = {
      "t", "*"},
     {"find", "t",
      "* not!n o!n or!n name:i iname:I exec!x execdir!x ok!x okdir!x delete!x fprint:w fprint0:w "
-     "fls:w "
-     "fprintf:w "
-     "files0-from:f"},
+     "fls:w fprintf:w files0-from:f"},
     // In texts
     {"grep egrep fgrep", "pf",
      "# r!r R!R d:r A:t a b B:t c C:t D:t e:P E f:F F G h H i I l L m:t n o P q s T U v V w x y z "

@@ -12,7 +12,6 @@
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "base/text/lines.h"
 #include "settings/secret_places.h"
 
 namespace brask {

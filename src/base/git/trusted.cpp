@@ -49,14 +49,17 @@ bool has_worked(const GitDirectories& git) {
       std::error_code error;
       // Folders at the top of a disk have numbers that everybody knows.
       if (::lstat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return true;
+      const IndexedFile::Moment changed{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
+                                        static_cast<std::uint32_t>(status.st_ctim.tv_nsec)};
+      const bool is_same = changed.nanoseconds != 0 && it.changed == changed;
+      has_any = true;
+      has_others |= it.inode != static_cast<std::uint32_t>(status.st_ino);
+      if (!is_same && has_others) return true;  // most files of a copy
       // Whoever has got a copy of another repository here knows what its index says of its files.
       const bool is_inside =
           is_within(fs::canonical(fs::path(file).parent_path(), error), git.top) && !error;
-      const IndexedFile::Moment changed{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
-                                        static_cast<std::uint32_t>(status.st_ctim.tv_nsec)};
-      is_known = is_inside && changed.nanoseconds != 0 && it.changed == changed;
-      has_any = true;
-      has_others |= !is_inside || it.inode != static_cast<std::uint32_t>(status.st_ino);
+      is_known = is_same && is_inside;
+      has_others |= !is_inside;
       return !is_known;
     });
     return is_known || (is_all && has_any && !has_others);

@@ -138,8 +138,10 @@ void note(const GitDirectories& git) {
   for (const std::string& name : {name_of(git), name_of({git.shared, git.shared, git.shared})}) {
     known.lock()->insert(name);
     if (notes().empty()) continue;
-    attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(),
-            [&] { create_file(notes() / name, "", kOwnerOnly); });
+    attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(), [&] {
+      // Each checkpoint asks for it, and a new file waits for the disk.
+      if (!fs::exists(notes() / name)) create_file(notes() / name, "", kOwnerOnly);
+    });
   }
 }
 

@@ -9,6 +9,29 @@
 
 namespace brask {
 
+namespace {
+
+// What the value of a setting stands for. Behind "#" and ";" is a comment.
+std::string without_git_quotes(std::string_view text) {
+  std::string value;
+  bool is_quoted = false;
+  text = trim(text);
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == '"') {
+      is_quoted = !is_quoted;
+    } else if (!is_quoted && (text[at] == '#' || text[at] == ';')) {
+      return std::string(trim(value));
+    } else {
+      const bool is_escaped = text[at] == '\\' && at + 1 < text.size();
+      if (is_escaped) ++at;
+      value += is_escaped && text[at] == 'n' ? '\n' : text[at];
+    }
+  }
+  return value;
+}
+
+}  // namespace
+
 std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
                                       std::string_view name) {
   constexpr std::size_t kLargest = 1 << 20;
@@ -43,24 +66,6 @@ std::vector<std::filesystem::path> users_git_settings() {
   const auto home = value_of("HOME"), all = value_of("XDG_CONFIG_HOME");
   return {(all.empty() ? home / ".config" : all) / "git/config", home / ".gitconfig",
           value_of("GIT_CONFIG_GLOBAL")};
-}
-
-std::string without_git_quotes(std::string_view text) {
-  std::string value;
-  bool is_quoted = false;
-  text = trim(text);
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    if (text[at] == '"') {
-      is_quoted = !is_quoted;
-    } else if (!is_quoted && (text[at] == '#' || text[at] == ';')) {
-      return std::string(trim(value));
-    } else {
-      const bool is_escaped = text[at] == '\\' && at + 1 < text.size();
-      if (is_escaped) ++at;
-      value += is_escaped && text[at] == 'n' ? '\n' : text[at];
-    }
-  }
-  return value;
 }
 
 std::string quoted_for_git(std::string_view text) {

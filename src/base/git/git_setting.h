@@ -22,7 +22,5 @@ std::vector<std::filesystem::path> users_git_settings();
 
 // A text in quotes, as git reads it in its settings, in "info/alternates" and for "fast-import".
 std::string quoted_for_git(std::string_view text);
-// What such a text, or the value of a setting, stands for. Behind "#" and ";" is a comment.
-std::string without_git_quotes(std::string_view text);
 
 }  // namespace brask

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/files/read_file.h"
+#include "base/files/read_once.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -46,18 +47,16 @@ class Tree {
     const auto is_later = [&](const auto& it) { return it.first >= since_ms / 1000; };
     const std::string& then =
         std::prev(std::find_if(steps_.begin() + 1, steps_.end(), is_later))->second;
-    if (then == steps_.back().second) return false;
+    const std::string& now = steps_.back().second;
+    if (then == now) return false;
     const auto [known, is_new] = changed_.try_emplace(then);
-    if (is_new) {
-      const bool is_first = then.find_first_not_of('0') == then.npos;
-      known->second = changed({"diff-tree", "-r", is_first ? empty_tree(top_) : then, "HEAD"});
-    }
+    if (is_new) known->second = files_of(between(then, now));
     return known->second.contains(place);
   }
 
   // What the commit has of a file; nothing where that is as it stands there.
   std::optional<FileState> other_text(const fs::path& place) {
-    if (!differ_) differ_ = changed({"diff", "HEAD"});
+    if (!differ_) differ_ = files_of(differences({"diff", "HEAD"}));
     if (!differ_->contains(place)) return std::nullopt;
     const Output text =
         run_git(top_, {"cat-file", "blob", "HEAD:" + place.lexically_relative(top_).native()});
@@ -65,9 +64,21 @@ class Tree {
   }
 
  private:
-  std::set<fs::path> changed(std::vector<std::string> arguments) const {
+  std::string differences(std::vector<std::string> arguments) const {
     arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--no-renames", "--"});
-    const std::string output = git_bytes(top_, std::move(arguments));
+    return git_bytes(top_, std::move(arguments));
+  }
+
+  // Windows ask often, and two commits always differ in the same.
+  std::string between(const std::string& then, const std::string& now) const {
+    static auto& known = *new ReadOnce<std::string, std::string>(50);
+    return known.get(top_ / then, now, [&] {
+      const bool is_first = then.find_first_not_of('0') == then.npos;
+      return differences({"diff-tree", "-r", is_first ? empty_tree(top_) : then, now});
+    });
+  }
+
+  std::set<fs::path> files_of(const std::string& output) const {
     std::set<fs::path> files;
     for (const RawChange& it : raw_changes(output)) {
       // One that git is to forget isn't committed as it is.

@@ -16,13 +16,11 @@ namespace brask {
 
 namespace {
 
-// What is committed by now nobody can refuse any more.
-OpenReview open_to_show(ReviewStore& reviews, const Call& call) {
-  {
-    OpenReview review = open_for_user(reviews, call);
-    accept_committed(review, call.events());
-  }
-  return open_for_user(reviews, call);
+// Finds what is to be shown. What is committed by now nobody can refuse any more.
+auto find_to_show(ReviewStore& reviews, const Call& call, const auto& find) {
+  OpenReview review = open_for_user(reviews, call);
+  accept_committed(review, call.events());
+  return find(review);
 }
 
 using Operations = std::vector<OperationRecord>;
@@ -125,7 +123,9 @@ Json file_diff(const Call& call, ReviewStore& reviews, const std::array<const ch
   const std::string session = session_of(call), path = file_of(call);
   const auto operation = call.optional_deciding_text("operationId", "operation_id");
   // Nobody waits for the records while we compare.
-  const FileTexts texts = file_texts(open_to_show(reviews, call), session, path, operation);
+  const FileTexts texts = find_to_show(reviews, call, [&](const OpenReview& review) {
+    return file_texts(review, session, path, operation);
+  });
   const auto first_line = line_diff(texts.before, texts.after).anchor();
   return {
       {names[0], path}, {names[1], texts.before}, {names[2], texts.after}, {names[3], first_line}};
@@ -142,7 +142,8 @@ Json turn_files(const Call& call, const OpenReview& review) {
 
 Json file_statistics(const Call& call, ReviewStore& reviews) {
   const std::string session = session_of(call), path = file_of(call);
-  const FileTexts texts = file_texts(open_to_show(reviews, call), session, path);
+  const FileTexts texts = find_to_show(
+      reviews, call, [&](const OpenReview& review) { return file_texts(review, session, path); });
   const LineDiff diff = line_diff(texts.before, texts.after);
   return {{"filePath", path},
           {"linesAdded", diff.additions},
@@ -244,8 +245,10 @@ void add_query_commands(Router& router, ReviewStore& reviews) {
   router.add("get_session_file_diff_stats",
              [&](Call& call) { return file_statistics(call, reviews); });
   const auto add = [&](const char* name, Json (*answer)(const Call&, const OpenReview&)) {
-    router.add(
-        name, [&reviews, answer](Call& call) { return answer(call, open_to_show(reviews, call)); });
+    router.add(name, [&reviews, answer](Call& call) {
+      return find_to_show(reviews, call,
+                          [&](const OpenReview& review) { return answer(call, review); });
+    });
   };
   add("get_session_files", [](const Call& call, const OpenReview& review) -> Json {
     return distinct(review.edits_of(session_of(call)), &OperationRecord::file_path);

@@ -114,7 +114,8 @@ void TurnSteps::follow(const fs::path& review, const std::vector<ProjectMove>& m
   for (TurnSteps& session : read_of_chats(review)) {
     std::map<std::string, TurnStep> last;  // by the new names
     for (const TurnStep& it : session.steps) {
-      for (const ProjectMove& move : it.file_path ? moves : std::vector<ProjectMove>()) {
+      if (!it.file_path) continue;
+      for (const ProjectMove& move : moves) {
         if (const auto now = move.follow(*it.file_path)) last.insert_or_assign(*now, it);
       }
     }

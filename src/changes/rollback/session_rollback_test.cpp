@@ -41,12 +41,14 @@ class RollbackTest : public testing::Test, public SessionHold {
                         .workspace_id = "w"},
                        place);
   }
-  ChangeRecorder recorder() {
-    return ChangeRecorder(
-        {.store = reviews,
-         .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-         .root = place,
-         .events = events});
+  OpenReview open_review() { return reviews.open(reviews.scope_of(scope())); }
+  using BesideTool = ChangeRecording::BesideTool;
+  ChangeRecorder recorder(BesideTool beside_tool = [](const auto&, bool) { return true; }) {
+    return ChangeRecorder({.store = reviews,
+                           .scope = reviews.scope_of(scope()),
+                           .root = place,
+                           .events = events,
+                           .beside_tool = std::move(beside_tool)});
   }
   void record(std::uint32_t index, const FileMutation& mutation) {
     recorder().record({id, "t" + std::to_string(index), index + 1, "Write"}, mutation);
@@ -72,6 +74,12 @@ class RollbackTest : public testing::Test, public SessionHold {
     if (last_words) last_words();
     return jobs;
   }
+  // A checkpoint is made before and after a command.
+  const BesideTool keep_in_turn = [this](const TurnOfTool& tool, bool) {
+    checkpoints.capture_in_turn(
+        {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
+    return true;
+  };
   std::vector<Span> jobs;
   std::function<void()> last_words = {};  // of a job that runs
 
@@ -119,18 +127,13 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
     capture(index, TurnCheckpointBoundary::before_turn, counted);
     const FileState before{true, false, read_file(work / "part/file")};
     work.write("part/file", text);
-    ChangeRecorder({.store = reviews,
-                    .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                    .root = place,
-                    .events = events})
-        .record({id, "t" + std::to_string(index), counted + 1, "Write"},
-                {"part/file", before, {true, {}, text}});
+    recorder().record({id, "t" + std::to_string(index), counted + 1, "Write"},
+                      {"part/file", before, {true, {}, text}});
     capture(index, TurnCheckpointBoundary::after_turn, counted);
     save(index);
   };
   const auto left = [&] {
-    const OpenReview review =
-        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    const OpenReview review = open_review();
     return std::pair(checkpoints.list(id).size(), review.index().sessions.at(id).operations.size());
   };
   edit(0, 0, "1");
@@ -189,8 +192,7 @@ TEST_F(RollbackTest, BringsAnIgnoredFileBackWhoseEditIsAccepted) {
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   {
-    OpenReview review =
-        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    OpenReview review = open_review();
     accept_session(review, id);
   }
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
@@ -232,13 +234,7 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
   command.directory = work.path();
   std::optional<Child> program;
   {
-    const auto tool =
-        ChangeRecorder({.store = reviews,
-                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                        .root = place,
-                        .events = events,
-                        .beside_tool = [](const TurnOfTool&, bool) { return true; }})
-            .watch({id, "t0", 1, "ExecCommand"});
+    const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
     program.emplace(command);
     while (read_file(work / "log").value_or("").empty()) sleep_for(std::chrono::milliseconds(5));
     work.write("built", "1");
@@ -303,25 +299,11 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
     record(0, {name, {.exists = true, .content = base}, {.exists = true, .content = edited}});
   }
   {
-    OpenReview review =
-        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    OpenReview review = open_review();
     accept_file(review, id, "accepted");
   }
   {
-    const auto command =
-        ChangeRecorder({.store = reviews,
-                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                        .root = place,
-                        .events = events,
-                        .beside_tool =
-                            [&](const TurnOfTool& tool, bool) {
-                              checkpoints.capture_in_turn({.session_id = tool.session_id,
-                                                           .turn_id = tool.turn_id,
-                                                           .workspace_id = "w"},
-                                                          place);
-                              return true;
-                            }})
-            .watch({id, "t0", 1, "ExecCommand"});
+    const auto command = recorder(keep_in_turn).watch({id, "t0", 1, "ExecCommand"});
     work.write("pulled", edited + "command\n");
     git({"pull", "-q", "--rebase", "--autostash", ".", "theirs"});
     git({"add", "-A"});
@@ -376,8 +358,7 @@ struct ParkedTest : RollbackTest {
     EXPECT_EQ(read_file(place / "part/file"), "3\n");
   }
   Rejected reject() {
-    OpenReview review =
-        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    OpenReview review = open_review();
     return reject_session(review, id, false);
   }
 };
@@ -494,13 +475,7 @@ TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
       }
       return true;
     };
-    const auto command =
-        ChangeRecorder({.store = reviews,
-                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                        .root = place,
-                        .events = events,
-                        .beside_tool = keep})
-            .watch({id, "t0", 1, "ExecCommand"});
+    const auto command = recorder(keep).watch({id, "t0", 1, "ExecCommand"});
     for (const char* name : {"part/file", "trees/one/part/file", "trees/one/new"}) {
       work.write(name, "formatted");
     }
@@ -543,8 +518,7 @@ TEST_F(RollbackTest, LeavesAFileDeletedWhoseEditsWereRejected) {
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   {
-    OpenReview review =
-        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    OpenReview review = open_review();
     EXPECT_THAT(reject_session(review, id, false).left, testing::IsEmpty());
   }
   EXPECT_EQ(read_file(work / "part/file"), before.content);
@@ -566,8 +540,7 @@ TEST_F(RollbackTest, LeavesAFileDeletedWhereThatIsCommitted) {
     fs::remove(work / "part/file");
     work.commit();
     if (turn == 0) {
-      OpenReview review =
-          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      OpenReview review = open_review();
       accept_committed(review, events);
       EXPECT_THAT(reject_session(review, id, false).left, testing::IsEmpty());
     } else {
@@ -592,8 +565,7 @@ TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
   EXPECT_EQ(read_file(work / "moved/file"), "0");
   EXPECT_FALSE(fs::exists(work / "moved/new"));
   EXPECT_FALSE(fs::exists(work / "part"));
-  const OpenReview review =
-      reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+  const OpenReview review = open_review();
   EXPECT_TRUE(review.index().sessions.at(id).operations.empty());
 }
 
@@ -615,11 +587,6 @@ TEST_F(RollbackTest, KeepsAMovedFileThatEditsHaveLeftAsItWas) {
 }
 
 TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMoved) {
-  const auto keep = [&](const TurnOfTool& tool, bool) {
-    checkpoints.capture_in_turn(
-        {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
-    return true;
-  };
   for (const bool user_moves_it_on : {false, true}) {
     capture(0, TurnCheckpointBoundary::before_turn);
     work.write("part/new", "1\n2\n3\n");
@@ -628,13 +595,7 @@ TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMoved) {
     save(0);
     capture(1, TurnCheckpointBoundary::before_turn);
     {
-      const auto command =
-          ChangeRecorder({.store = reviews,
-                          .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                          .root = place,
-                          .events = events,
-                          .beside_tool = keep})
-              .watch({id, "t1", 2, "ExecCommand"});
+      const auto command = recorder(keep_in_turn).watch({id, "t1", 2, "ExecCommand"});
       fs::rename(work / "part/new", work / "part/moved");
     }
     capture(1, TurnCheckpointBoundary::after_turn);
@@ -697,8 +658,7 @@ TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
       edit(1, "one\n2\n3\nfour\n5\n6\n7\n");
       Rejected rejected;
       {
-        OpenReview review =
-            reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+        OpenReview review = open_review();
         const std::string id_of_first =
             review.index().sessions.at(id).operations.front().operation_id;
         rejected = way == "edit"   ? reject_operation(review, id, id_of_first)
@@ -736,8 +696,7 @@ TEST_F(RollbackTest, TakesBackWhatWasDoneBetweenARejectionAndItsUndoing) {
     edit(0, "1", "first");
     std::string undo;
     {
-      OpenReview review =
-          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      OpenReview review = open_review();
       undo = reject_file(review, id, "part/file").undo_id;
     }
     sleep_for(std::chrono::milliseconds(20));
@@ -747,8 +706,7 @@ TEST_F(RollbackTest, TakesBackWhatWasDoneBetweenARejectionAndItsUndoing) {
     if (goes_back) {
       rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
     } else {
-      OpenReview review =
-          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      OpenReview review = open_review();
       EXPECT_EQ(review.edits_of(id).size(), 2u);
       reject_file(review, id, "part/file");
     }
@@ -767,8 +725,7 @@ TEST_F(RollbackTest, NamesWhatARejectionHasLeft) {
   sleep_for(std::chrono::milliseconds(20));
   work.write("new", "1\ntwo\n3\n");
   {
-    OpenReview review =
-        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    OpenReview review = open_review();
     EXPECT_EQ(reject_file(review, id, "new").remarks.size(), 1u);
   }
   EXPECT_EQ(read_file(work / "new"), "two\n");
@@ -800,8 +757,7 @@ TEST_F(RollbackTest, TakesBackWhatIsOlderThanARejectedEdit) {
       capture(index, TurnCheckpointBoundary::after_turn);
       save(index);
       before = after;
-      OpenReview review =
-          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      OpenReview review = open_review();
       index == 0 ? accept_session(review, id) : void(reject_session(review, id, false));
     }
     EXPECT_EQ(read_file(work / "f"), first);

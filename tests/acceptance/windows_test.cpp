@@ -19,10 +19,12 @@ struct WindowsTest : testing::Test {
                                                   {"BRASK_HOME_DIR", files / "home"}};
   std::optional<RunningDaemon> first{std::in_place, places};
   RunningDaemon second{places};
+
+  // Else the first one may not be there yet when the second does something.
+  void SetUp() override { first->result("get_opened_workspaces"); }
 };
 
 TEST_F(WindowsTest, ShowTheSameLists) {
-  first->result("get_opened_workspaces");  // else it may not be there yet
   const Json item = second.result("brask_item_create", {{"title", "Paint"}})["id"];
   EXPECT_TRUE(item.text());
   EXPECT_THAT(write_json(first->event("brask://item-updated")),

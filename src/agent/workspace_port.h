@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -121,6 +122,9 @@ struct ExecRequest {
   bool login = true;
   std::uint64_t timeout_secs = 0;
   std::size_t max_output_chars = 0;  // 0: all of it
+  // Takes out of the output what nobody is to read, before it's kept or cut. False when there is no
+  // such thing. May be missing.
+  std::function<bool(std::string& output)> hide = nullptr;
 };
 
 // What the model reads of a command or another call that the user has stopped.

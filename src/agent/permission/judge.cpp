@@ -10,7 +10,6 @@
 #include "agent/permission/surroundings.h"
 #include "agent/permission/unnamed_secrets.h"
 #include "agent/tool_effects.h"
-#include "agent/workspace/written_path.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 
@@ -42,14 +41,6 @@ struct Seen {
   bool shows_kept = false;     // a rule asks before it, or might: nobody can tell
   bool only_looks = false;
 };
-
-// Where a line runs that was given this directory.
-path directory_of(const std::string& workdir, const WorkingDirectory& root,
-                  const Surroundings& around) {
-  if (workdir.empty()) return root.text;
-  if (!begins_at_home(workdir)) return path(root.text) / workdir;
-  return around.environment()["HOME"] + workdir.substr(1);
-}
 
 struct SaidOfSites {
   std::optional<PermissionEffect> effect = {};
@@ -151,7 +142,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const bool keeps_changes = has_rules_about(certain, "Write", write({}), true) ||
                              has_rules_about(certain, "Edit", write({}), true) ||
                              has_rules_about(certain, "Delete", remove({}), true);
-  const path directory = directory_of(shell.workdir, paths.root(), around);
+  const path directory = around.directory_of(shell.workdir, paths.root());
   const auto [said, site] = said_of_sites(line, directory, rules, paths, around);
   if (said == PermissionEffect::deny) {
     seen.forbidden = "it would reach " + site + ", which a permission rule forbids";
@@ -191,7 +182,7 @@ Intents open_aliases(Intents& intents, const WorkingDirectory& root, const Surro
     if (!shell || shell->command.find("git") == std::string::npos) continue;
     ExecShellIntent open = *shell;
     auto found = without_aliases(std::string(trim(open.command)),
-                                 directory_of(open.workdir, root, around), around);
+                                 around.directory_of(open.workdir, root), around);
     for (std::string& line : found.more) {
       open.command = std::move(line);
       meant.push_back(open);
@@ -246,8 +237,8 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   using Mode = DaemonPermissionMode;
   Intents intents = given;
   for (const std::string& file : reads) intents.push_back(ReadPathIntent{file});
-  const SurroundingsElsewhere there(paths.workspace());
-  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
+  const auto surroundings = surroundings_of(paths.workspace());
+  const Surroundings& around = *surroundings;
   bool only_looks = true;
   auto rule = effect_of(standing.rules, tool, intents, paths);
   const bool has_rules =
@@ -320,19 +311,17 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {
-  const SurroundingsElsewhere there(paths.workspace());
-  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
+  const auto around = surroundings_of(paths.workspace());
   const auto secret = secret_shown_unnamed(
-      read_line(command.command), directory_of(command.workdir, paths.root(), around), around);
+      read_line(command.command), around->directory_of(command.workdir, paths.root()), *around);
   return secret ? secret->filename().string() : "";
 }
 
 std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths) {
   if (command.command.find("push") == std::string::npos) return "";
-  const SurroundingsElsewhere there(paths.workspace());
-  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
+  const auto around = surroundings_of(paths.workspace());
   return said_of_published_secrets(read_line(command.command),
-                                   directory_of(command.workdir, paths.root(), around), around);
+                                   around->directory_of(command.workdir, paths.root()), *around);
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
@@ -342,8 +331,8 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
   if (!only_reads(command.command, command.powershell)) return false;
   // The workspace outlives this call.
   RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &workspace));
-  const SurroundingsElsewhere there(workspace);
-  const Surroundings& around = root ? surroundings_here() : there;
+  const auto surroundings = surroundings_of(workspace);
+  const Surroundings& around = *surroundings;
   const SecretPlaces secrets(kept, SecretPlaces::Keys::users_too, root.value_or(""));
   const KeptFiles all =
       root ? KeptFiles{.hold = [&](const path& file) { return secrets.hold(file); },
@@ -356,7 +345,7 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                            [&](const path& it) { return kept || has_users_keys_below(it, paths); },
                        .note_real = [&](const path& file,
                                         const path& real) { paths.note_real(file, real); }};
-  const path directory = directory_of(command.workdir, workspace.root(), around);
+  const path directory = around.directory_of(command.workdir, workspace.root());
   return !kept_file_shown(line, directory, all, around) &&
          is_held_to_looking(line, directory, secrets, GitRunner::ours, around, kept != nullptr);
 }

@@ -646,6 +646,7 @@ Started started_by(const ShellCommand& command) {
 }
 
 bool looks_for_texts(const ShellCommand& command) {
+  if (const auto git = read_git_call(command, {})) return git->subcommand() == "grep";
   const ProgramRow* row =
       command.words.empty() ? nullptr : find_row(program_name(command.words[0].text));
   return row && row->words.ends_with("pf");

@@ -10,6 +10,7 @@
 #include "agent/permission/foreign_programs.h"
 #include "agent/workspace/only_looking.h"
 #include "agent/workspace/shell.h"
+#include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -142,17 +143,23 @@ class SurroundingsHere : public Surroundings {
                                  const std::string& input, const std::string&) const override {
     const GitOptions options{
         .may_fetch = false, .input = input, .shell_path = false, .time = std::chrono::seconds(10)};
-    Output output;
-    if (Cage::exists()) {
-      Command command = git_command(directory, std::move(arguments), options);
-      only_let_look(command, directory);
-      output = run(std::move(command),
-                   {.time = options.time, .output = options.output, .kill_beyond_output = true});
-    } else {
-      output = run_git(directory, std::move(arguments), options);
+    try {
+      Output output;
+      if (Cage::exists()) {
+        Command command = git_command(directory, std::move(arguments), options);
+        only_let_look(command, directory);
+        output = run(std::move(command),
+                     {.time = options.time, .output = options.output, .kill_beyond_output = true});
+      } else {
+        output = run_git(directory, std::move(arguments), options);
+      }
+      const bool has_answered = output.status.success() || (output.status.code == 1);
+      return has_answered ? std::optional(std::move(output.text)) : std::nullopt;
+    } catch (const Failure&) {
+      return std::nullopt;
+    } catch (const std::system_error&) {
+      return std::nullopt;  // there is no git, or no such directory
     }
-    const bool has_answered = output.status.success() || (output.status.code == 1);
-    return has_answered ? std::optional(std::move(output.text)) : std::nullopt;
   }
 
   std::optional<std::string> output_of(const std::string& line,
@@ -185,9 +192,20 @@ class SurroundingsHere : public Surroundings {
 
 }  // namespace
 
+path Surroundings::directory_of(const std::string& workdir, const WorkingDirectory& root) const {
+  if (workdir.empty()) return root.text;
+  if (!begins_at_home(workdir)) return path(root.text) / workdir;
+  return environment()["HOME"] + workdir.substr(1);
+}
+
 const Surroundings& surroundings_here() {
   static const SurroundingsHere here;
   return here;
+}
+
+std::unique_ptr<const Surroundings> surroundings_of(WorkspacePort& workspace) {
+  if (workspace.is_remote()) return std::make_unique<SurroundingsElsewhere>(workspace);
+  return std::make_unique<SurroundingsHere>();
 }
 
 }  // namespace brask

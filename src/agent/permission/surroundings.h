@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -26,6 +27,8 @@ class Surroundings {
 
   // The variables whose values a line has for sure.
   virtual Environment environment() const = 0;
+  // Where a line runs that was given this directory.
+  path directory_of(const std::string& workdir, const WorkingDirectory& root) const;
 
   struct Place {
     path file;
@@ -74,6 +77,8 @@ class Surroundings {
 };
 
 const Surroundings& surroundings_here();
+// Of a workspace, which outlives them, wherever it lies.
+std::unique_ptr<const Surroundings> surroundings_of(WorkspacePort& workspace);
 
 // Of a workspace on another machine. For one decision: what has been asked isn't asked again.
 class SurroundingsElsewhere : public Surroundings {

@@ -9,9 +9,12 @@
 
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
+#include "agent/workspace/file_search.h"
+#include "base/async/cancel.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
 #include "settings/secret_places.h"
 
 namespace brask {
@@ -20,16 +23,73 @@ namespace {
 
 using std::filesystem::path;
 
-// Those that git names, from the top of the working tree.
-void add_secrets(const GitCall& git, std::vector<std::string> question, const Surroundings& around,
-                 std::set<std::string>& secrets) {
-  const auto names = around.git(git.directory, std::move(question));
-  for (const std::string_view name : split_records(names ? *names : std::string_view())) {
-    if (looks_secret(name)) secrets.emplace(name);
+// Where a pattern for names begins; npos when it is a plain name.
+std::size_t pattern_in(const std::string& name) { return name.find_first_of("*?["); }
+
+// The file of "FILE:12:text" and "HEAD:FILE:text", if it's one.
+std::string_view file_of(std::string_view found) {
+  const std::string_view first = take_until(':', found);
+  if (first.find_first_of("/. ") != first.npos || found.find(':') == found.npos) return first;
+  const std::string_view second = take_until(':', found);
+  return second.find_first_not_of("0123456789") == second.npos ? first : second;
+}
+
+// Which of the names are files where a command has searched, and unnamed there.
+std::set<std::string_view> unnamed_among(const std::set<std::string_view>& names,
+                                         const ExecShellIntent& command, WorkspacePort& workspace) {
+  const auto around = surroundings_of(workspace);
+  const ShellLine line = read_line(command.command);
+  std::set<std::string_view> unnamed;
+  LineWalk walk(line, around->directory_of(command.workdir, workspace.root()), *around);
+  walk.run([&](const ShellCommand& search, const path& place) {
+    if (!looks_for_texts(search)) return false;
+    const auto git = walk.git_call(search, place);
+    const path& from = git ? git->directory : place;
+    std::vector<path> named = {from}, files;
+    for (const ShellWord& word : search.words) {
+      if (pattern_in(word.text) == word.text.npos) named.push_back(from / word.text);
+    }
+    for (const std::string_view name : names) files.push_back((from / name).lexically_normal());
+    const auto places = around->look_at(files, from);
+    for (auto found = places.begin(); const std::string_view name : names) {
+      const Surroundings::Place& it = *found++;
+      const bool may_be_file = it.is_file || it.is_of_process;
+      if (may_be_file && std::ranges::all_of(named, [&](const path& whole) {
+            return is_unnamed_secret(whole.lexically_normal(), it.file);
+          })) {
+        unnamed.insert(name);
+      }
+    }
+    return false;
+  });
+  return unnamed;
+}
+
+// What "git push" sends. What isn't there yet the line makes of the last commit.
+std::vector<std::string> commits_pushed(const GitCall& git, const LineWalk& walk,
+                                        const Surroundings& around) {
+  std::vector<ShellWord> words(git.command.words.begin() + 2, git.command.words.end());
+  std::erase_if(words, [](const ShellWord& word) { return word.text.starts_with('-'); });
+  if (words.size() < 2) return {"HEAD"};  // the first one is the remote
+  std::vector<std::string> commits;
+  for (const ShellWord& word : std::span(words).subspan(1)) {
+    for (const std::string& text : walk.texts_of(word, git.directory)) {
+      const std::size_t begin = text.starts_with('+');
+      std::string commit = text.substr(begin, text.find(':') - begin);
+      if (commit.empty()) continue;  // it removes a branch
+      const auto known =
+          around.git(git.directory, {"rev-parse", "--verify", "--quiet", commit + "^{commit}"});
+      commits.push_back(known == "" ? "HEAD" : std::move(commit));
+    }
   }
+  return commits;
 }
 
 }  // namespace
+
+bool is_unnamed_secret(const path& named, const path& file) {
+  return looks_secret(path_below(named, file).value_or(file.native()));
+}
 
 std::optional<path> secret_shown_unnamed(const ShellLine& line, const path& directory,
                                          const Surroundings& around) {
@@ -39,15 +99,58 @@ std::optional<path> secret_shown_unnamed(const ShellLine& line, const path& dire
     const auto touched = touched_by(command);
     if (!touched || !touched->shows_files || looks_for_texts(command)) return false;
     for (const ShellWord& word : touched->shown) {
-      if (word.text.find_first_of("*?[") == word.text.npos) continue;
-      for (const path& file : walk.files_of(word, place).value_or(std::vector<path>())) {
-        const std::string name = file.filename();
-        if (name.find_first_of("*?[") == name.npos && is_named_like_secret(name)) found = file;
+      const std::size_t pattern = pattern_in(word.text);
+      if (pattern == word.text.npos) continue;
+      const path named = place / word.text.substr(0, word.text.rfind('/', pattern) + 1);
+      auto files = walk.files_of(word, place).value_or(std::vector<path>());
+      std::erase_if(files, [&](const path& file) { return !is_unnamed_secret(named, file); });
+      for (const auto& it : around.look_at(files, place)) {
+        if (it.is_file) found = it.file;
       }
     }
     return found.has_value();
   });
   return found;
+}
+
+std::string said_of_secret_matches(std::string_view first) {
+  return "matches in files that are called like secrets aren't shown, such as " +
+         std::string(first) + ": if the user means one, read it by its name";
+}
+
+bool hide_secret_matches(const ExecShellIntent& command, WorkspacePort& workspace,
+                         std::string& output) {
+  std::set<std::string_view> files, secrets;
+  for (std::string_view rest = output; !rest.empty();) {
+    const std::string_view text = take_until('\n', rest), file = file_of(text);
+    const bool is_new = file.size() < text.size() && files.insert(file).second;
+    if (is_new && looks_secret(file)) secrets.insert(file);
+  }
+  if (secrets.empty()) return false;
+  try {
+    secrets = unnamed_among(secrets, command, workspace);
+  } catch (const Failure&) {
+    // Nobody can look there any more, so their names decide.
+  } catch (const Cancelled&) {
+    // The same; whoever waits next hears of it.
+  }
+  std::string shown;
+  std::string_view secret;  // the last one
+  for (std::string_view rest = output; !rest.empty();) {
+    const std::string_view whole = rest, text = take_until('\n', rest), file = file_of(text);
+    // Lines around a match are "FILE-13-text".
+    const bool is_around =
+        !secret.empty() && text.starts_with(secret) && text.substr(secret.size()).starts_with('-');
+    if (is_around || (file.size() < text.size() && secrets.contains(file))) {
+      if (secret.empty()) shown += "... (" + said_of_secret_matches(file) + ")\n";
+      if (!is_around) secret = file;
+    } else {
+      shown += whole.substr(0, whole.size() - rest.size());
+    }
+  }
+  const bool hides = !secret.empty();
+  if (hides) output = std::move(shown);
+  return hides;
 }
 
 std::string said_of_published_secrets(const ShellLine& line, const path& directory,
@@ -57,10 +160,19 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
   };
   if (std::ranges::none_of(line.commands, is_push)) return "";
   std::set<std::string> added, published;
+  bool publishes = false, is_all = true;
   LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto git = walk.git_call(command, place);
     if (!git || !git->is_there || git->command.words.size() < 2) return false;
+    // Git names files from the top of the working tree.
+    const auto add_to = [&](std::set<std::string>& secrets, std::vector<std::string> question) {
+      const auto names = around.git(git->directory, std::move(question));
+      is_all &= names.has_value();
+      for (const std::string_view name : split_records(names ? *names : std::string_view())) {
+        if (looks_secret(name)) secrets.emplace(name);
+      }
+    };
     const auto given = std::span(git->command.words).subspan(2);
     const std::string_view name = git->subcommand();
     if (name == "add") {
@@ -71,27 +183,26 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
         if (!word.text.starts_with('-')) question.push_back(word.text);
       }
       if (question.back() == "--") question.emplace_back(":/");
-      add_secrets(*git, std::move(question), around, added);
+      add_to(added, std::move(question));
     } else if (name == "commit") {
-      add_secrets(*git,
-                  {"diff", "-z", "--cached", "--name-only", "--no-renames", "--diff-filter=A"},
-                  around, added);
+      add_to(added, {"diff", "-z", "--cached", "--name-only", "--no-renames", "--diff-filter=A"});
       published.merge(added);
     } else if (name == "push" && !has_option(given, "nd", {"dry-run", "delete"})) {
+      const std::vector<std::string> commits = commits_pushed(*git, walk, around);
+      if (commits.empty()) return false;
+      publishes = true;
       std::vector<std::string> question = {
-          "log", "-z", "--format=", "--name-only", "--no-renames", "--diff-filter=A"};
-      const std::size_t most = question.size() + 1;  // the first word is the remote
-      for (const ShellWord& word : given) {
-        const std::string commit = word.text.substr(word.text.starts_with('+'));
-        if (!commit.starts_with('-')) question.push_back(commit.substr(0, commit.find(':')));
-      }
-      if (question.size() >= most) question.erase(question.begin() + most - 1);
-      if (question.size() < most || question.back().empty()) question.emplace_back("HEAD");
+          "log",         "-z",           "--ignore-missing", "--format=",
+          "--name-only", "--no-renames", "--diff-filter=A"};
+      question.insert(question.end(), commits.begin(), commits.end());
       question.insert(question.end(), {"--not", "--remotes", "--"});
-      add_secrets(*git, std::move(question), around, published);
+      add_to(published, std::move(question));
     }
     return false;
   });
+  if (publishes && published.empty() && !is_all) {
+    return "it publishes files, and nobody could look whether secrets are among them";
+  }
   if (published.empty()) return "";
   constexpr std::size_t kMostNamed = 3;
   const std::vector<std::string> names(

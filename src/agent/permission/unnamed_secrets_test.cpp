@@ -29,7 +29,8 @@ TEST(UnnamedSecrets, AreToldBeforeTheyArePublished) {
                                             {"git add . ; git commit -m x; git push -u o x", one},
                                             {"git add page.html; git commit -m x; git push", ""},
                                             {"git commit -am x && git push", ""},
-                                            {"git add -A; git stash push", ""}}) {
+                                            {"git add -A; git stash push", ""},
+                                            {"git checkout -b new; git push -u o new", ""}}) {
     EXPECT_EQ(said(line), expected) << line;
   }
   project.git({"add", "passwords.txt"});
@@ -40,21 +41,35 @@ TEST(UnnamedSecrets, AreToldBeforeTheyArePublished) {
                                             {"git push origin HEAD:main", one},
                                             {"git push --force origin v1", one},
                                             {"git push origin v1~1:main", ""},
+                                            {"git tag v2 && git push origin v2", one},
+                                            {"git push o $(git branch --show-current)", one},
                                             {"git push --dry-run", ""},
                                             {"git push origin :old", ""}}) {
     EXPECT_EQ(said(line), expected) << line;
   }
   project.git({"update-ref", "refs/remotes/origin/main", "HEAD"});
   EXPECT_EQ(said("git push"), "");
+
+  // The first push of all comes from nothing.
+  std::filesystem::remove_all(project / ".git");
+  project.git({"init", "-q"});
+  EXPECT_EQ(said("git push"), "");
+  EXPECT_EQ(said("git add . && git commit -m x && git push -u origin main"), one);
+  project.write(".git/HEAD", "");
+  EXPECT_NE(said("git push").find("nobody could look"), std::string::npos);
 }
 
 // What a pattern finds nobody has named.
 TEST(UnnamedSecrets, AreShownByPatterns) {
   const TestRepository project;
-  for (const char* file : {"passwords.txt", "a.txt", "b.md"}) project.write(file, "x\n");
+  for (const char* file : {"passwords.txt", "a.txt", "b.md", "secrets/c.md"}) {
+    project.write(file, "x\n");
+  }
   for (const auto& [line, expected] : Cases{{"cat *.txt", "passwords.txt"},
                                             {"ls; head -5 *", "passwords.txt"},
                                             {"cat *.md; cat passwords.txt", ""},
+                                            {"cat */*.md", "c.md"},
+                                            {"cat secrets/*", ""},
                                             {"ls *.txt; grep -n x *", ""}}) {
     const auto found = secret_shown_unnamed(read_line(line), project.path(), surroundings_here());
     EXPECT_EQ(found.value_or("").filename(), expected) << line;

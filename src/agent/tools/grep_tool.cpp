@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <set>
 
+#include "agent/permission/unnamed_secrets.h"
 #include "agent/tools/builtin_tools.h"
-#include "agent/tools/secret_matches.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/json/schema.h"
 #include "base/text/first_bytes.h"
@@ -58,7 +58,7 @@ class GrepTool final : public KernelTool {
     const std::filesystem::path asked = root / trimmed_text(arguments["path"]).value_or("");
     const auto is_passed_over = [&](const GrepMatch& match) {
       if (is_kept && is_kept(match.path)) return true;
-      if (!is_secret_match(asked, root / match.path)) return false;
+      if (!is_unnamed_secret(asked, root / match.path)) return false;
       secret.insert(match.path);
       return true;
     };

@@ -4,13 +4,13 @@
 
 #include "agent/engine_session.h"
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/shown_files.h"
-#include "agent/tools/secret_matches.h"
+#include "agent/permission/unnamed_secrets.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/only_looking.h"
 #include "agent/workspace/running_commands.h"
 #include "agent/workspace/shell.h"
-#include "agent/workspace/written_path.h"
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
 #include "base/process/tools.h"
@@ -151,6 +151,11 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   request.env = std::move(prepared.environment);
   request.login = prepared.login;
   request.env[kCommandMark] = command_mark(context.session_id, context.turn_id, context.call_id);
+  if (std::ranges::any_of(read_line(*command).commands, looks_for_texts)) {
+    request.hide = [&](std::string& output) {
+      return hide_secret_matches({*command, workdir}, context.workspace, output);
+    };
+  }
   // Another machine has programs of its own.
   const std::string programs =
       context.workspace.is_remote() ? "" : session_programs(context.config);
@@ -168,9 +173,6 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
       throw ToolError(ToolError::Kind::failed, "There is no directory " + workdir);
     }
     result = context.workspace.exec_command(request);
-    const SurroundingsElsewhere there(context.workspace);
-    hide_secret_matches(*command, written_path(context.workspace.root().text, workdir),
-                        context.workspace.is_remote() ? there : surroundings_here(), result.output);
   } catch (const WorkspaceError& error) {
     throw ToolError(ToolError::Kind::failed, error.what());
   }

@@ -10,6 +10,7 @@
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
 #include "base/process/cage.h"
+#include "base/process/run.h"
 
 namespace brask {
 namespace {
@@ -86,6 +87,12 @@ TEST(ShellTools, RunCommands) {
   EXPECT_TRUE(output.is_error);
 }
 
+int count(std::string_view text, std::string_view word) {
+  int found = 0;
+  for (std::size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) ++found;
+  return found;
+}
+
 // As "Grep" does; the user may mean a file that the line names.
 TEST(ShellTools, ShowNoMatchesFromFilesThatAreCalledLikeSecrets) {
   ShellBench bench;
@@ -109,15 +116,42 @@ TEST(ShellTools, ShowNoMatchesFromFilesThatAreCalledLikeSecrets) {
                          {"grep -H Password kunden/zugang.txt", 1, true},
                          {"grep Password readme.txt", 1, true},
                          {"cat kunden/zugang.txt", 1, true}}) {
-    const std::string text =
-        bench.run(*bench.exec, write_json({{"command", line}, {"workdir", "site"}})).text;
-    int found = 0;
-    for (std::size_t at = 0; (at = text.find("tr0ub4dor", at)) != text.npos; ++at) ++found;
-    EXPECT_EQ(found, shown) << line << '\n' << text;
-    EXPECT_EQ(text.find("aren't shown, such as") == text.npos, is_all) << line << '\n' << text;
+    const ToolOutput output =
+        bench.run(*bench.exec, write_json({{"command", line}, {"workdir", "site"}}));
+    EXPECT_EQ(count(output.text, "tr0ub4dor"), shown) << line << '\n' << output.text;
+    EXPECT_EQ(count(output.text, "aren't shown, such as"), is_all ? 0 : 1) << line;
+    const std::string whole = bench.workspace.read_file(output.full_output_path.value());
+    EXPECT_EQ(count(whole, "tr0ub4dor"), shown) << line << '\n' << whole;
   }
+  // A cut line would no longer say from which file it is.
+  std::string many;
+  for (int i = 0; i < 3000; ++i) many += "Password tr0ub4dor\n";
+  bench.workspace.write_file("site/kunden/zugang.txt", many);
+  bench.config.tool_output_max_chars = 2000;
   const char* const at_home = R"({"command":"grep -rn Password .","workdir":"~/site"})";
-  EXPECT_THAT(bench.run(*bench.exec, at_home).text, testing::HasSubstr("aren't shown, such as"));
+  EXPECT_EQ(count(bench.run(*bench.exec, at_home).text, "tr0ub4dor"), 2);
+
+  // Another machine is asked where "~" is, and once about all files. Where nobody answers any more
+  // the names decide.
+  bench.workspace.remote = true;
+  int asked = 0;
+  bench.workspace.look = [&](const std::string& script) {
+    ++asked;
+    return std::optional(run({.program = "sh", .arguments = {"-c", script}}).text);
+  };
+  const auto shown = [&](const char* line) {
+    const ToolOutput output =
+        bench.run(*bench.exec, write_json({{"command", line}, {"workdir", "~/site"}}));
+    EXPECT_FALSE(output.is_error);
+    return count(output.text, "tr0ub4dor");
+  };
+  EXPECT_EQ(shown("grep -r Password ."), 2);
+  EXPECT_EQ(asked, 2);
+  EXPECT_EQ(shown("grep Password readme.txt"), 1);
+  bench.workspace.look = [](const auto&) -> std::optional<std::string> {
+    throw WorkspaceError(WorkspaceError::Kind::remote, "the connection is lost");
+  };
+  EXPECT_EQ(shown("grep -r Password ."), 2);
 }
 
 TEST(ShellTools, FillNoDiskWithOutputs) {

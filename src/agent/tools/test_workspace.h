@@ -26,6 +26,10 @@ class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
   std::string asked;  // of the last search
   ExecRequest command;
   std::optional<ExecResult> result;
+  // What another machine answers.
+  std::function<std::optional<std::string>(const std::string& script)> look = [](const auto&) {
+    return std::nullopt;
+  };
 
   TestWorkspace() : LocalWorkspacePort(path()) {}
 
@@ -62,6 +66,9 @@ class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
   ExecResult exec_command(const ExecRequest& request) override {
     command = request;
     return result ? *result : LocalWorkspacePort::exec_command(request);
+  }
+  std::optional<std::string> look_around(const std::string& script) override {
+    return look(script);
   }
 };
 

@@ -106,6 +106,16 @@ void keep_ends(const Descriptor& file) {
   write_all(file.get(), "\n…[" + std::to_string(size - 2 * kEnd) + " bytes removed here]…\n" + end);
 }
 
+// `first_line` is ours.
+void hide_in(const Descriptor& file, const std::string& first_line,
+             const std::function<bool(std::string& output)>& hide) {
+  std::string text = read_part(file, 0, size_of(file));
+  if (text.starts_with(first_line)) text.erase(0, first_line.size());
+  if (!hide(text)) return;
+  if (::ftruncate(file.get(), 0) != 0) fail();
+  write_all(file.get(), first_line + text);
+}
+
 enum class End { by_itself, too_late, too_much };
 
 End wait_for_end(Child& child, const Descriptor& output, Deadline deadline) {
@@ -211,6 +221,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   result.timed_out = end == End::too_late;
   if (end != End::by_itself) result.exit_code = is_here ? -9 : -1;
   if (result.cancelled) result.exit_code = -1;
+  if (request.hide) hide_in(file, first_line, request.hide);
   if (end == End::too_much) keep_ends(file);
 
   const std::string shown_path = to_utf8(place.path.string());

@@ -155,9 +155,10 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
 
   const bool is_unsure = kept_file_shown(line, directory, kept, around).has_value();
   if (!seen.forbidden.empty()) return seen;
+  const KeptFiles from_removing = forbidden_to({"Delete"}, remove);
   const auto changed =
       keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
-                                        forbidden_to({"Delete"}, remove), around)
+                                        from_removing, from_removing, around)
                     : std::nullopt;
   if (changed && !changed->empty()) {
     seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";

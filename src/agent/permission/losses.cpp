@@ -207,34 +207,45 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     for (const char* const part : {"", "-wal", "-shm", "-journal"})
       note_one(path(file) += part, loss);
   };
-  const Surroundings& around = surroundings_here();
   const ShellLine line = read_line(command.command);
   const path directory = command.workdir.empty() ? here : written_path(here, command.workdir);
-  // Keep no file back, and so hear of all that the command changes. What comes into a folder leaves
-  // the rest there as it is.
-  const KeptFiles written{.hold =
-                              [&](const path& file) {
-                                std::error_code error;
-                                if (!fs::is_directory(file, error)) {
-                                  note(file, {.is_written = true});
-                                }
-                                return false;
-                              },
-                          .hold_unnamed = false};
+  struct Change {
+    path file;
+    bool is_written = false, is_moved = false;
+  };
+  std::vector<Change> changes;
+  // Keep no file back, and so hear of all that the command changes.
+  const auto hear = [&](bool is_written, bool is_moved) {
+    return KeptFiles{
+        .hold =
+            [&, is_written, is_moved](const path& file) {
+              changes.push_back({file.lexically_normal(), is_written, is_moved});
+              return false;
+            },
+        // A folder that is lost as a whole is one thing.
+        .may_lie_below = [&](const path& it) { return !keeping.lost_with(it.lexically_normal()); },
+        .hold_unnamed = false};
+  };
+  kept_file_changed(line, directory, hear(true, false), hear(false, false), hear(false, true),
+                    surroundings_here());
   Loss gone{.is_written = std::ranges::any_of(line.commands, refuses_second_names)};
-  KeptFiles removed{
-      .hold =
-          [&](const path& file) {
-            note(file, gone);
-            return false;
-          },
-      .may_lie_below = [&](const path& it) { return !losses.contains(it.lexically_normal()); },
-      .hold_moved = false};
-  kept_file_changed(line, directory, written, removed, around);
+  const auto note_changes = [&](bool also_moved) {
+    path whole;
+    for (const auto& [file, is_written, is_moved] : changes) {
+      std::error_code error;
+      const bool is_folder = fs::is_directory(file, error);
+      if (is_moved && !also_moved) continue;
+      // What comes into a folder leaves the rest there as it is.
+      if (is_written ? is_folder : !whole.empty() && is_within(file, whole)) continue;
+      note(file, is_written ? Loss{.is_written = true} : gone);
+      if (is_folder && losses.contains(file)) whole = file;
+    }
+  };
+  note_changes(false);
   if (std::ranges::any_of(losses,
                           [&](const auto& it) { return keeping.is_of_repository(it.first); })) {
     keeping.lose_repository();
-    kept_file_changed(line, directory, written, removed, around);
+    note_changes(false);
   }
   // What is only moved is still there, unless it has taken the place of another file, with which it
   // would go again.
@@ -244,8 +255,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
        std::ranges::any_of(losses, is_written))) {
     gone.is_written |= std::ranges::any_of(line.commands, writes);
     takes_places = std::ranges::all_of(line.commands, moves);
-    removed.hold_moved = true;
-    kept_file_changed(line, directory, written, removed, around);
+    note_changes(true);
   }
   const auto note_unsure = [&](const path& file) {
     note(file, {.is_written = true, .is_unsure = true});

@@ -55,8 +55,7 @@ class LineReader {
  private:
   enum class Next { word, input, output, text, ignored };
 
-  void is_odd() { line_.is_plain = line_.is_clear = false; }
-  void is_list() { line_.is_plain = false; }
+  void is_odd() { line_.is_clear = false; }
 
   // Zero at the end.
   char next() const { return rest_.empty() ? '\0' : rest_.front(); }
@@ -246,11 +245,9 @@ class LineReader {
       case '\t':
         return end_word();
       case '\n':
-        is_list();
         end_command(true);
         return end_line();
       case ';':
-        is_list();
         return end_command(true);
       case '&':
         if (skip(">")) return read_output();
@@ -264,7 +261,6 @@ class LineReader {
         return;
       case '|':
         if (skip("|")) {
-          is_list();
           end_command(true);
         } else {
           std::string source = source_before_bar();

@@ -42,11 +42,9 @@ struct ShellVariable {
 struct ShellLine {
   // Also those in loops, in "$(…)", in scripts for "sh -c" and behind "sudo" or "find … -exec".
   std::vector<ShellCommand> commands;
-  // Every shell does just that: there are no more than words, quotes, pipes and "&&", and errors
-  // that are thrown away or go where the output goes. Other lines are taken for what they most
-  // likely mean.
-  bool is_plain = true;
-  // The same, but ";", "||" and ends of lines may stand between its commands as well.
+  // Every shell does just that: there are no more than words, quotes, pipes, what stands between
+  // commands, and errors that are thrown away or go where the output goes. Other lines are taken
+  // for what they most likely mean.
   bool is_clear = true;
   // Some of it may go on when the shell has ended: what stands before "&".
   bool runs_on = false;

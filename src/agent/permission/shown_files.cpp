@@ -279,7 +279,7 @@ WithoutAliases with_open_aliases(const std::string& text, const path& directory,
     std::string meant;
   };
   std::vector<Alias> aliases;
-  bool is_whole = line.is_plain;
+  bool is_whole = line.is_clear;
   LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto git = walk.git_call(command, place);
@@ -424,7 +424,8 @@ void for_each_file_meant(std::string_view text, const path& directory,
 }
 
 Found kept_file_changed(const ShellLine& line, const path& directory, const KeptFiles& from_writing,
-                        const KeptFiles& from_removing, const Surroundings& around) {
+                        const KeptFiles& from_removing, const KeptFiles& from_moving,
+                        const Surroundings& around) {
   Found found;
   bool is_unsure = false;
   LineWalk walk(line, directory, around);
@@ -449,11 +450,12 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
         if (!found && from_writing.hold(written.file)) found = written.file;
       }
     };
-    const auto remove = [&](const std::vector<ShellWord>& words, const path& from) {
-      for (const auto& it : places(words, from, from_removing, true)) {
-        if (from_removing.hold(it.file)) found = it.file;
+    const auto remove = [&](const std::vector<ShellWord>& words, const path& from,
+                            const KeptFiles& kept) {
+      for (const auto& it : places(words, from, kept, true)) {
+        if (kept.hold(it.file)) found = it.file;
         if (found || !it.is_directory || (!touched.removes_below && !git)) continue;
-        found = ShownSearch(touched, place, around).find(it.file, from_removing);
+        found = ShownSearch(touched, place, around).find(it.file, kept);
         if (found && found->empty()) found.reset();
       }
     };
@@ -469,12 +471,12 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     write(touched.changed, place);
     if (from_writing.hold_unnamed && makes_hard_links(command)) write(touched.copied, place);
     const bool moves = program_name(command.words.empty() ? "" : command.words[0].text) == "mv";
-    if (!moves || from_removing.hold_moved) remove(touched.removed, place);
+    remove(touched.removed, place, moves ? from_moving : from_removing);
     fill(touched.filled, place);
     if (git && git->is_there) {
       const auto changed = git->files_changed();
       write(changed.written, git->directory);
-      remove(changed.removed, git->directory);
+      remove(changed.removed, git->directory, from_removing);
       fill(changed.filled, git->directory);
       const auto cleared = git->files_cleared(around);
       is_unsure |= !cleared.is_all;

@@ -31,8 +31,6 @@ struct KeptFiles {
   // Whether it counts when a command may write such a file, and only an archive or a folder says
   // so.
   bool hold_unnamed = true;
-  // Whether a file counts as removed that goes on under another name.
-  bool hold_moved = true;
 };
 
 // Such a file, or a blank path when the line may show one and nobody can tell. It's about programs
@@ -47,14 +45,12 @@ std::optional<std::filesystem::path> kept_file_shown(
 void for_each_file_meant(std::string_view text, const std::filesystem::path& directory,
                          const std::function<void(const std::filesystem::path& file)>& visit);
 
-// A file that the line would write, or remove, though that is forbidden. A blank path when it
-// removes files, or has git take them away, and nobody can tell which. What else nobody can tell
-// counts for nothing, or no build could run.
-std::optional<std::filesystem::path> kept_file_changed(const ShellLine& line,
-                                                       const std::filesystem::path& directory,
-                                                       const KeptFiles& from_writing,
-                                                       const KeptFiles& from_removing,
-                                                       const Surroundings& around);
+// A file that the line would write, remove or give another name, though that is forbidden. A blank
+// path when it removes files, or has git take them away, and nobody can tell which. What else
+// nobody can tell counts for nothing, or no build could run.
+std::optional<std::filesystem::path> kept_file_changed(
+    const ShellLine& line, const std::filesystem::path& directory, const KeptFiles& from_writing,
+    const KeptFiles& from_removing, const KeptFiles& from_moving, const Surroundings& around);
 
 // Whether a line runs a program that may change files which it doesn't name.
 bool may_change_any(const ShellLine& line);

@@ -362,11 +362,8 @@ class ToolCall {
       const auto* command = intent.as<ExecShellIntent>();
       if (!command) continue;
       std::string lost;
-      ExecShellIntent whole = *command;
-      // It goes on behind its call, as what stands before "&" does behind the shell.
-      if (is_same_tool(name_, "job_start")) whole.command = "(" + whole.command + "\n) &";
       try {
-        auto losses = session_.ports.mutations->keep_lost_by(doer(), whole);
+        auto losses = session_.ports.mutations->keep_lost_by(doer(), *command);
         if (losses && !told_) lost = losses->lost();
         kept.push_back(std::move(losses));
       } catch (const std::exception& failure) {

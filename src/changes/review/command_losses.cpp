@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "agent/permission/shell_line.h"
+#include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/async/guarded.h"
 #include "base/async/wait.h"
@@ -135,8 +136,11 @@ std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
 }  // namespace
 
 Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, bool runs_on) {
-  Losses unkept = lost_by(command, root, left_out_of_checkpoints);
-  if (!runs_on) unkept = sort_out(unkept).unkept;
+  const Losses lost = lost_by(command, root, left_out_of_checkpoints);
+  Losses unkept = sort_out(lost).unkept;
+  for (const auto& it : lost) {
+    if (runs_on && it.second.is_written) unkept.insert(it);
+  }
   if (unkept.empty() && may_lose_any(command, root, left_out_of_checkpoints)) unkept[""];
   return unkept;
 }
@@ -162,7 +166,7 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
       edited.insert(review.place_of(it.file_path));
     }
   }
-  const bool runs_on = read_line(command.command).runs_on;
+  const bool runs_on = is_same_tool(by.tool, "job_start") || read_line(command.command).runs_on;
   std::uint64_t latest = 0;
   for (const auto& [place, loss] : losses) {
     throw_if_cancelled();

@@ -17,8 +17,8 @@ namespace brask {
 
 // What of it nobody keeps, since there is no room, or since programs make it anew. The user has to
 // hear of that before he allows the command. Only a blank path when nothing is kept where it runs,
-// and nobody can tell what it does. While a command `runs_on` behind its call nobody keeps
-// anything.
+// and nobody can tell what it does. What a command writes while it `runs_on` behind its call
+// nobody keeps.
 Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root,
                  bool runs_on = false);
 

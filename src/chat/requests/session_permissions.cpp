@@ -188,14 +188,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     if (!shell) continue;
     const std::string secret = secret_shown_by(*shell, paths);
     if (!secret.empty()) question.description += " (shows " + secret + ")";
-    const bool runs_on = is_same_tool(request.tool_name, "job_start");
-    Losses lost = unkept_by(*shell, paths.root(), runs_on);
-    if (runs_on) {  // what it only removes is kept
-      const Losses never = unkept_by(*shell, paths.root());
-      std::erase_if(lost, [&](const auto& it) {
-        return !it.first.empty() && !it.second.is_written && !never.contains(it.first);
-      });
-    }
+    const Losses lost =
+        unkept_by(*shell, paths.root(), is_same_tool(request.tool_name, "job_start"));
     if (lost.empty()) continue;
     const std::string names = named_briefly(lost, paths.root().text);
     question.description +=

@@ -89,7 +89,7 @@ class Keeping {
     return git_ && keeps_nothing_ && is_within(file, git_->top);
   }
 
-  bool is_passing(const path& file, const path& lost_with) const {
+  bool is_passing(const path& file) {
     if (!git_ || !is_within(file, git_->top)) {
       std::error_code error;
       for (path at = file; at != project_ && at.has_relative_path(); at = at.parent_path()) {
@@ -99,8 +99,9 @@ class Keeping {
       return !is_within(file, project_) && (is_cached || is_within(file, "/tmp") ||
                                             is_within(file, fs::temp_directory_path(error)));
     }
-    if (keeps_nothing_) return false;
-    for (path at = file; is_within(at, lost_with); at = at.parent_path()) {
+    const auto lost_with = this->lost_with(file);
+    if (keeps_nothing_ || !lost_with) return false;
+    for (path at = file; is_within(at, *lost_with); at = at.parent_path()) {
       if (is_made_again(at)) return true;
     }
     return false;
@@ -116,7 +117,7 @@ class Keeping {
       }
       const auto end = std::find_if(first, lost.end(),
                                     [&](const auto& it) { return !is_within(it.first, folder); });
-      Loss whole{.is_unsure = true, .is_passing = is_passing(folder, folder)};
+      Loss whole{.is_unsure = true};
       for (auto it = first; it != end; ++it) {
         whole.is_written |= it->second.is_written;
         whole.is_unsure &= it->second.is_unsure;
@@ -193,9 +194,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     if (!file.has_filename()) file = file.parent_path();
     std::error_code error;
     if (!fs::exists(fs::symlink_status(file, error)) || is_device(file)) return;
-    const auto lost_with = keeping.lost_with(file);
-    if (!lost_with && !takes_places) return;
-    loss.is_passing = lost_with && keeping.is_passing(file, *lost_with);
+    if (!takes_places && !keeping.lost_with(file)) return;
     loss.is_unsure |= keeping.is_unsure(file);
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
     known->second.is_written |= loss.is_written;
@@ -263,6 +262,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   for_each_file_unsaid(line, directory, note_unsure);
   if (may_change_any(line)) for_each_in_quotes(command.command, directory, note_unsure);
   keeping.join(losses);
+  for (auto& [file, loss] : losses) loss.is_passing = keeping.is_passing(file);
   return losses;
 }
 

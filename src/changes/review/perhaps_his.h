@@ -2,35 +2,23 @@
 // then. Whoever takes back what the command has done names them.
 #pragma once
 
-#include <set>
+#include <cstdint>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "changes/review/turn_steps.h"
-#include "sessions/records/dialog_turn.h"
 
 namespace brask {
 
-// Whether the tool may change files without a word, as commands do: only checkpoints know that.
-bool is_unseen(const ToolItemData& tool);
-
-// What the commands of some turns name, and when they ran.
-class NamedByCommands {
- public:
-  void add(const DialogTurnData& turn);
-
-  // Whether one of them ran then.
-  bool ran_at(std::uint64_t moment) const;
-  // Those of the files, by their paths in the workspace, that no command names. Where many have
-  // changed that are alike, a command has done it. Of a folder that it names he may have a file.
-  std::vector<std::string> leave_out(std::vector<std::string> files) const;
-
- private:
-  void add(std::string_view said);
-
-  std::set<std::string> files_;
-  std::vector<AtWork> commands_;
+// What has become of a file while a command ran, and when.
+struct ChangeBeside {
+  std::string path;
+  std::uint64_t at_ms = 0;
 };
+
+// A hand saves a file or two at a time, and hardly at the very moment when a command begins or
+// ends. Programs write most of theirs just then, or many at once.
+std::vector<std::string> perhaps_his(const std::vector<ChangeBeside>& changes,
+                                     const std::vector<AtWork>& commands);
 
 }  // namespace brask

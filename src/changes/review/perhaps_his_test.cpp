@@ -7,32 +7,26 @@
 namespace brask {
 namespace {
 
-TEST(PerhapsHis, LeavesOutWhatACommandNames) {
-  const std::vector<std::string> files = {"notes.md", "src/test.sh", "test/a.js"};
-  for (const auto& [line, left] : std::map<std::string, std::string>{
-           {"npm test", "notes.md src/test.sh test/a.js"},
-           {"cd /home/jo/project && npm run test", "notes.md src/test.sh test/a.js"},
-           {"./subtest.sh; cat old-notes.md", "notes.md src/test.sh test/a.js"},
-           {"git add notes.md", "src/test.sh test/a.js"},
-           {"echo 1 >notes.md", "src/test.sh test/a.js"},
-           {"python3 -c 'open(\"src/test.sh\", \"w\")'", "notes.md test/a.js"},
-           {"prettier --write test", "notes.md src/test.sh test/a.js"},  // he works in there
-           {"ls src", "notes.md src/test.sh test/a.js"}}) {
-    NamedByCommands named;
-    const Json input = {{"cmd", line}};
-    named.add(DialogTurnData{.model_rounds = {{.tool_items = {{.tool_name = "ExecCommand",
-                                                               .tool_call = {.input = input}}}}}});
-    EXPECT_EQ(joined(named.leave_out(files), " "), left) << line;
+// Seconds since the first command began, which ran for ten; another one came and went at 12.
+TEST(PerhapsHis, TellsAHandFromAProgram) {
+  constexpr std::uint64_t kBegin = 1'700'000'000'000;
+  const std::vector<AtWork> commands = {{kBegin, kBegin + 10'000},
+                                        {kBegin + 12'000, kBegin + 12'100}};
+  using Changes = std::vector<std::pair<const char*, double>>;
+  Changes formatter = {{"notes", 2}};
+  for (int i = 0; i < 9; ++i) formatter.emplace_back("src/a.c", 5 + 0.3 * i);
+  for (const auto& [changes, his] : std::vector<std::pair<Changes, std::string>>{
+           {{{"tests/test_price.py", 3}}, "tests/test_price.py"},
+           {{{"a", 3}, {"b", 3.1}, {"a", 8}}, "a b"},  // all that he has open
+           {{{"started.log", 0.1}, {"package-lock.json", 9.8}}, ""},
+           {{{"a", 12.05}}, ""},
+           {formatter, "notes"}}) {
+    std::vector<ChangeBeside> all;
+    for (const auto& [path, second] : changes) {
+      all.push_back({path, kBegin + static_cast<std::uint64_t>(second * 1000)});
+    }
+    EXPECT_EQ(joined(perhaps_his(all, commands), " "), his);
   }
-}
-
-TEST(PerhapsHis, LeavesOutWhatChangesByTheHundred) {
-  std::vector<std::string> files = {"src/his.css", "notes.md"};
-  for (int number = 0; number < 100; ++number) {
-    files.push_back("src/" + std::to_string(number) + ".ts");
-    files.push_back("packages/" + std::to_string(number) + "/LICENSE");
-  }
-  EXPECT_EQ(NamedByCommands().leave_out(files), (std::vector<std::string>{"notes.md"}));
 }
 
 }  // namespace

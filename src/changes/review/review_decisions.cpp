@@ -131,19 +131,32 @@ struct GoingBack {
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
 
+// What the session's steps have of an edit; null where they don't know it. A tool may have left
+// several files at the same moment, and they may have other names now.
+const TurnStep* step_of(const OperationRecord& edit, const OpenReview& review,
+                        const std::vector<TurnStep>& steps) {
+  const TurnStep* found = nullptr;
+  for (const TurnStep& it : steps) {
+    if (!it.file_path || it.ended_at_ms != edit.time_ms()) continue;
+    if (!found || review.is_same_file(*it.file_path, edit.file_path)) found = &it;
+  }
+  return found;
+}
+
+// Whether a command may have left that in the file, or whoever was at work beside it. What it has
+// removed comes back all the same.
+bool is_left_unseen(const OperationRecord& edit) {
+  return edit.after.existed && may_change_unseen(effect_of(edit.tool_name));
+}
+
 // Whether somebody else may have had a part in what a command has left in a file: he was at work
 // there meanwhile. What it has removed comes back all the same.
 bool may_be_of_others(const OperationRecord& edit, const OpenReview& review,
                       const std::vector<TurnSteps>& all) {
   if (!edit.after.existed || !may_change_unseen(effect_of(edit.tool_name))) return false;
   const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
-  if (own == all.end()) return false;
-  // It may have left several files at the same moment, and they may have other names now.
-  const TurnStep* left = nullptr;
-  for (const TurnStep& it : own->steps) {
-    if (!it.file_path || it.ended_at_ms != edit.time_ms()) continue;
-    if (!left || review.is_same_file(*it.file_path, edit.file_path)) left = &it;
-  }
+  if (!is_left_unseen(edit) || own == all.end()) return false;
+  const TurnStep* const left = step_of(edit, review, own->steps);
   if (!left) return false;
   const auto command = std::ranges::find_if(own->steps, [&](const TurnStep& it) {
     return !it.file_path && left->was_left_by_tool(it.begun_at_ms, it.end());
@@ -402,24 +415,22 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
 
 // The files that have changed while commands ran that don't name them.
 std::vector<std::string> changed_beside(const Files& files, const OpenReview& review,
-                                        const std::string& session_id) {
-  std::vector<std::string> names;
-  std::set<std::optional<std::string>> turns;
+                                        const TurnSteps& noted) {
+  std::vector<ChangeBeside> changes;
+  std::vector<AtWork> commands;
+  for (const TurnStep& it : noted.steps) {
+    if (!it.file_path) commands.push_back({it.begun_at_ms, it.end()});
+  }
   for (const auto& [place, file] : files) {
     for (const OperationRecord* it : file.records) {
-      if (file.is_unclear || !may_change_unseen(effect_of(it->tool_name))) continue;
-      turns.insert(it->turn_id);
-      add_once(names, place.lexically_relative(review.index().workspace_path).native());
+      const TurnStep* const left =
+          is_left_unseen(*it) ? step_of(*it, review, noted.steps) : nullptr;
+      if (file.is_unclear || !left) continue;
+      changes.push_back(
+          {place.lexically_relative(review.index().workspace_path), left->begun_at_ms});
     }
   }
-  if (names.empty()) return names;
-  NamedByCommands named;
-  attempt("changes", "Nobody knows which files commands name", [&] {
-    for (const DialogTurnData& it : review.turns_of(session_id)) {
-      if (turns.contains(it.turn_id)) named.add(it);
-    }
-  });
-  return named.leave_out(std::move(names));
+  return perhaps_his(changes, commands);
 }
 
 // Takes back those edits of a session, and forgets them, but for files that stay. `later` is for
@@ -489,7 +500,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
           "File '{}' is back, but for what a command may have written there beside others", real));
     }
   }
-  if (!machine) rejected.perhaps_his = changed_beside(files, review, session.session_id);
+  if (!machine) rejected.perhaps_his = changed_beside(files, review, noted);
   note_taken_back(noted, review, files, begun_at_ms);
   park_again(noted, review, files, rejected);
   forget(review, session, [&](const OperationRecord& it) {

@@ -22,7 +22,6 @@
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
 #include "changes/review/turn_steps.h"
-#include "sessions/store/turn_files.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/catalog/renamed_projects.h"
@@ -535,12 +534,6 @@ std::map<fs::path, std::string> OpenReview::staged_before(const std::string& ses
   }
   if (!paths.empty()) give_back_staged(*then, paths);
   return staged;
-}
-
-std::vector<DialogTurnData> OpenReview::turns_of(const std::string& session_id) const {
-  const auto directory = store_.sessions_.find_directory(
-      session_id, {.workspace_id = index().workspace_id, .workspace_path = index().workspace_path});
-  return directory ? read_all_session_turns(*directory, session_id) : std::vector<DialogTurnData>();
 }
 
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {

@@ -26,7 +26,6 @@
 #include "changes/review/review_records.h"
 #include "changes/review/undo.h"
 #include "changes/review/user_writes.h"
-#include "sessions/records/dialog_turn.h"
 #include "sessions/store/session_store.h"
 #include "settings/project_move.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -180,8 +179,6 @@ class OpenReview {
   const OperationRecord* last_edit(const std::string& session_id,
                                    const std::string& file_path) const;
 
-  // What is stored of the turns of a session.
-  std::vector<DialogTurnData> turns_of(const std::string& session_id) const;
   // What sessions have done in the workspace since that moment, and the user anywhere. His steps
   // are of no session.
   std::vector<TurnSteps> steps_since(std::uint64_t moment) const;

@@ -60,6 +60,9 @@ class Planner {
   explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work)) {}
 
   RestorePlan plan() {
+    for (const FilePast& past : pasts_) {
+      for (const std::uint64_t at_ms : past.beside) plan_.beside.push_back({past.path(), at_ms});
+    }
     follow_lost();
     for (const FilePast& past : pasts_) {
       for (const PastChange& it : past.changes) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "changes/review/perhaps_his.h"
 #include "changes/rewind/retired_work.h"
 #include "changes/rewind/rollback_journal.h"
 
@@ -24,6 +25,9 @@ struct RestorePlan {
   void leave(const FilePaths& files, const std::string& reason);
   // The same of those that don't go back.
   void leave_rest(FilePaths files, const std::string& reason);
+
+  // What commands of the turns may have done to files, or the user meanwhile.
+  std::vector<ChangeBeside> beside;
 
   // Files that others have renamed or moved since the turns have edited them, and what they are
   // called now. The edits go there.

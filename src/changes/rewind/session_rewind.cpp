@@ -8,7 +8,6 @@
 #include <span>
 #include <utility>
 
-#include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
 #include "base/crypto/encoding.h"
@@ -274,23 +273,17 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
   return names;
 }
 
-// Which of the files have changed while commands ran that don't name them. What an agent has edited
-// comes first: the user may have corrected that.
-std::vector<std::string> changed_beside(std::vector<std::string> files, const RetiredWork& work,
-                                        std::span<const StoredTurn> turns, const TurnIds& gone) {
-  NamedByCommands named;
-  for (const StoredTurn& it : turns) {
-    if (gone.contains(it.turn.turn_id)) named.add(it.turn);
-  }
-  std::erase_if(files, [&](const std::string& path) {
-    const auto& edits = of_file(work.edits, path);
-    return work.brought.contains(path) ||
-           (!edits.empty() && std::ranges::none_of(edits, [&](const TurnStep& it) {
-             return named.ran_at(it.begun_at_ms);
-           }));
-  });
-  std::ranges::stable_partition(files, [&](const auto& path) { return work.edits.contains(path); });
-  return named.leave_out(std::move(files));
+// The files that have gone back, and that the user may have saved in another program meanwhile.
+// What an agent has edited comes first: he may have corrected that.
+std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
+                                        const std::vector<ChangeBeside>& changes,
+                                        const RetiredWork& work) {
+  std::vector<AtWork> commands;
+  for (const RetiredWork::Span& it : work.unseen) commands.push_back({it.begin, it.end});
+  std::vector<std::string> names = perhaps_his(changes, commands);
+  std::erase_if(names, [&](const auto& path) { return std::ranges::count(files, path) == 0; });
+  std::ranges::stable_partition(names, [&](const auto& path) { return work.edits.contains(path); });
+  return names;
 }
 
 // Edits of turns that are gone aren't up for review any more.
@@ -555,11 +548,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       done.left.emplace(path, being_written.contains(file) ? "Another program is writing it"
                                                            : "Somebody has just saved it");
     }
-    for (std::vector<std::string> names : {done.replaced, done.removed}) {
-      std::erase_if(names, [&](const auto& path) { return absent.contains(workspace / path); });
-      std::ranges::move(changed_beside(std::move(names), files.work, turns.stored, cut.gone),
-                        std::back_inserter(done.doubtful));
-    }
+    std::vector<std::string> present = done.files();
+    std::erase_if(present, [&](const auto& path) { return absent.contains(workspace / path); });
+    done.doubtful = doubtful_files(present, files.plan.beside, files.work);
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
     return done;

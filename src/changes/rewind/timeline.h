@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -43,6 +44,8 @@ struct PastChange {
 // The changes of a file, in order. There is at least one.
 struct FilePast {
   std::vector<PastChange> changes;
+  // The times that the file got while commands of the turns ran, from whomever.
+  std::vector<std::uint64_t> beside = {};
 
   const std::string& path() const { return changes.back().after.path; }  // where it is, or was last
   bool has(Whose whose) const;

@@ -238,11 +238,12 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
     program.emplace(command);
     while (read_file(work / "log").value_or("").empty()) sleep_for(std::chrono::milliseconds(5));
     work.write("built", "1");
+    sleep_for(std::chrono::milliseconds(600));
     work.write("notes", "1");
+    sleep_for(std::chrono::milliseconds(600));
   }
   capture(0, TurnCheckpointBoundary::after_turn);
-  const Json line = {{"command", "make built"}};
-  save(0, {{.tool_items = {{.tool_name = "ExecCommand", .tool_call = {.input = line}}}}});
+  save(0);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(done["removedFiles"], (JsonArray{"built", "notes"}));
   EXPECT_EQ(done["perhapsYours"], JsonArray{"notes"});

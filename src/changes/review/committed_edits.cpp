@@ -21,10 +21,8 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-namespace {
-
 // A working tree, and where it has stood by git's log of that.
-class Tree {
+class CommittedEdits::Tree {
  public:
   explicit Tree(const fs::path& top) : top_(top) {
     const auto git = top.empty() ? std::nullopt : git_directories(top);
@@ -40,41 +38,54 @@ class Tree {
     }
   }
 
-  // Whether the current commit has another text of a file than the one at that time.
+  // Whether the current commit has another text of a file than the one at that time. No, as long as
+  // git wasn't asked; so with the next.
   bool has_changed(const fs::path& place, std::uint64_t since_ms) {
     if (steps_.empty()) return false;
     // A step in the same second may have come after an edit.
     const auto is_later = [&](const auto& it) { return it.first >= since_ms / 1000; };
     const std::string& then =
         std::prev(std::find_if(steps_.begin() + 1, steps_.end(), is_later))->second;
-    const std::string& now = steps_.back().second;
-    if (then == now) return false;
+    if (then == now()) return false;
     const auto [known, is_new] = changed_.try_emplace(then);
-    if (is_new) known->second = files_of(between(then, now));
+    has_questions_ |= is_new;
     return known->second.contains(place);
   }
 
   // What the commit has of a file; nothing where that is as it stands there.
   std::optional<FileState> other_text(const fs::path& place) {
-    if (!differ_) differ_ = files_of(differences({"diff", "HEAD"}));
-    if (!differ_->contains(place)) return std::nullopt;
-    const Output text =
-        run_git(top_, {"cat-file", "blob", "HEAD:" + place.lexically_relative(top_).native()});
-    return FileState{.exists = text.status.success(), .content = text.text};
+    if (!differ_.contains(place)) return std::nullopt;
+    const auto [known, is_new] = texts_.try_emplace(place);
+    has_questions_ |= is_new;
+    return known->second;
+  }
+
+  bool has_questions() const { return has_questions_; }
+  void ask_git() {
+    if (!std::exchange(has_questions_, false)) return;
+    for (auto& [then, files] : changed_) files = files_of(between(then));
+    differ_ = files_of(differences({"diff", now()}));
+    for (auto& [place, text] : texts_) {
+      const Output output = run_git(
+          top_, {"cat-file", "blob", now() + ":" + place.lexically_relative(top_).native()});
+      text = {.exists = output.status.success(), .content = output.text};
+    }
   }
 
  private:
+  const std::string& now() const { return steps_.back().second; }
+
   std::string differences(std::vector<std::string> arguments) const {
     arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--no-renames", "--"});
     return git_bytes(top_, std::move(arguments));
   }
 
   // Windows ask often, and two commits always differ in the same.
-  std::string between(const std::string& then, const std::string& now) const {
+  std::string between(const std::string& then) const {
     static auto& known = *new ReadOnce<std::string, std::string>(50);
-    return known.get(top_ / then, now, [&] {
+    return known.get(top_ / then, now(), [&] {
       const bool is_first = then.find_first_not_of('0') == then.npos;
-      return differences({"diff-tree", "-r", is_first ? empty_tree(top_) : then, now});
+      return differences({"diff-tree", "-r", is_first ? empty_tree(top_) : then, now()});
     });
   }
 
@@ -92,8 +103,12 @@ class Tree {
   const fs::path top_;
   std::vector<std::pair<std::uint64_t, std::string>> steps_;  // when, and to which commit
   std::map<std::string, std::set<fs::path>> changed_;         // since these commits
-  std::optional<std::set<fs::path>> differ_;                  // from the current one
+  std::set<fs::path> differ_;                                 // from the current one
+  std::map<fs::path, FileState> texts_;                       // which that has
+  bool has_questions_ = false;
 };
+
+namespace {
 
 // Leaves those of a file's edits that the commit has as a whole: what the user has left out is
 // still to be looked at. Where two have changed the same lines the later one tells.
@@ -112,12 +127,12 @@ void keep_committed(const OpenReview& review, std::vector<const OperationRecord*
 
 }  // namespace
 
-EditsOfSessions accept_committed(OpenReview& review, const EventBus& events, std::uint64_t since) {
-  EditsOfSessions accepted;
-  if (review.index().connection_id) return accepted;
+bool CommittedEdits::accept_in(OpenReview& review) {
+  if (review.index().connection_id || has_failed_) return true;
+  bool is_done = true;
   attempt("changes", "What was committed stays up for review", [&] {
+    EditsOfSessions committed;
     std::vector<Json> told;
-    std::map<fs::path, Tree> trees;
     for (const auto& [session, its] : review.index().sessions) {
       const auto files_of = review.files_of_edits(session);
       std::map<std::size_t, std::vector<const OperationRecord*>> files;
@@ -126,32 +141,42 @@ EditsOfSessions accept_committed(OpenReview& review, const EventBus& events, std
       for (auto& [file, edits] : files) {
         const fs::path place = review.place_of(edits.back()->file_path);  // it may have moved there
         const fs::path top = top_of(place);
-        Tree& tree = trees.try_emplace(top, top).first->second;
+        auto& tree = trees_[top];
+        if (!tree) tree = std::make_shared<Tree>(top);
         std::erase_if(edits, [&](const OperationRecord* it) {
-          return !tree.has_changed(place, std::min(it->time_ms(), since));
+          return !tree->has_changed(place, std::min(it->time_ms(), since_));
         });
         if (edits.empty()) continue;
-        if (const auto text = tree.other_text(place)) keep_committed(review, edits, *text);
+        if (const auto text = tree->other_text(place)) keep_committed(review, edits, *text);
         for (const OperationRecord* it : edits) {
-          accepted[session].insert(it->operation_id);
+          committed[session].insert(it->operation_id);
           told.push_back({{"session_id", session},
                           {"operation_id", it->operation_id},
                           {"file_path", it->file_path}});
         }
       }
     }
-    if (!accepted.empty()) accept_edits(review, accepted);
-    for (Json& it : told) events.emit("operation_accepted", std::move(it));
+    is_done =
+        std::ranges::none_of(trees_, [](const auto& it) { return it.second->has_questions(); });
+    if (!is_done || committed.empty()) return;
+    accept_edits(review, committed);
+    accepted_ = std::move(committed);
+    for (Json& it : told) events_.emit("operation_accepted", std::move(it));
   });
-  return accepted;
+  return is_done;
+}
+
+void CommittedEdits::ask_git() {
+  has_failed_ = !attempt("changes", "What was committed stays up for review", [&] {
+    for (const auto& [top, tree] : trees_) tree->ask_git();
+  });
 }
 
 void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
                       const EventBus& events) {
   attempt("changes", "What was committed stays up for review", [&] {
     for (const auto& [records, scope] : reviews.scopes_around({files.begin(), files.end()})) {
-      OpenReview review = reviews.open(scope);
-      accept_committed(review, events);
+      CommittedEdits(events).accept([&] { return reviews.open(scope); }, [](const auto&) {});
     }
   });
 }

@@ -34,21 +34,26 @@ std::string operation_of(const Call& call) {
 }  // namespace
 
 void add_decision_commands(Router& router, ReviewStore& reviews) {
+  const auto open = [&reviews](const Call& call) { return open_for_user(reviews, call); };
   // The records are free again when the application hears of the decision.
-  const auto decide = [&reviews](const Call& call, auto decision) {
-    OpenReview review = open_for_user(reviews, call);
+  const auto decide = [=](const Call& call, auto decision) {
+    OpenReview review = open(call);
     return decision(review);
   };
   // What is committed by now stays.
   const auto refuse = [=](const Call& call, auto decision) {
-    return decide(call, [&](OpenReview& review) {
-      auto committed = accept_committed(review, call.events());
-      const auto operation = call.optional_deciding_text("operationId", "operation_id");
-      if (committed[session_of(call)].contains(operation.value_or(""))) {
-        throw Failure("This change is committed by now. Git can revert the commit");
-      }
-      return decision(review);
-    });
+    CommittedEdits committed(call.events());
+    return committed.accept(
+        [&] { return open(call); },
+        [&](OpenReview& review) {
+          const auto edits = committed.accepted().find(session_of(call));
+          const auto operation = call.optional_deciding_text("operationId", "operation_id");
+          if (edits != committed.accepted().end() &&
+              edits->second.contains(operation.value_or(""))) {
+            throw Failure("This change is committed by now. Git can revert the commit");
+          }
+          return decision(review);
+        });
   };
 
   router.add("accept_session", kDecides, [=](Call& call) {

@@ -18,9 +18,7 @@ namespace {
 
 // Finds what is to be shown. What is committed by now nobody can refuse any more.
 auto find_to_show(ReviewStore& reviews, const Call& call, const auto& find) {
-  OpenReview review = open_for_user(reviews, call);
-  accept_committed(review, call.events());
-  return find(review);
+  return CommittedEdits(call.events()).accept([&] { return open_for_user(reviews, call); }, find);
 }
 
 using Operations = std::vector<OperationRecord>;

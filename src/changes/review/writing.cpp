@@ -253,8 +253,8 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
   attempt("changes", "What was committed stays up for review", [&] {
     const auto git = git_directories(recording_->root);
     if (recording_->scope.is_remote || !git || !may_have_moved(*git, begun_at_ms_)) return;
-    OpenReview review = recording_->store.open(recording_->scope);
-    accept_committed(review, recording_->events, earliest());
+    CommittedEdits(recording_->events, earliest())
+        .accept([&] { return recording_->store.open(recording_->scope); }, [](const auto&) {});
   });
   return changed;
 }

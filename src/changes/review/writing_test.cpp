@@ -77,6 +77,12 @@ struct WritingTest : testing::Test {
     }
   }
 
+  // As the commands of the application do it.
+  void reject_uncommitted(const std::string& session) {
+    CommittedEdits(events).accept(
+        [&] { return reviews.open(scope); },
+        [&](OpenReview& review) { return reject_session(review, session, false); });
+  }
   const TemporaryDirectory files;
   const fs::path root = files / "w";
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
@@ -489,6 +495,22 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
 }
 
 // Git has looked already which files it may replace.
+// Else it would be in his next commit twice.
+TEST_F(WritingTest, LeavesAFileMovedInTheIndex) {
+  in_shell("git init -q; seq 5 > a; git add a; git -c user.name=A -c user.email=a@b commit -qm 1");
+  const auto edit = begin("Edit");
+  edit->name("a");
+  in_shell("sed -i s/1/agent/ a");
+  edit->end();
+  const auto command = begin("ExecCommand");
+  in_shell("git mv a b");
+  command->end();
+  in_shell("git mv b c");
+  reject_uncommitted("s");
+  EXPECT_EQ(text("c"), in_shell("seq 5"));
+  EXPECT_EQ(in_shell("git status --porcelain"), "R  a -> c\n");
+}
+
 // "Reject" would take back what others may have by now.
 TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
   const ReviewScope here = reviews.scopes_of(std::nullopt, root).front();
@@ -614,9 +636,7 @@ TEST_F(WritingTest, AcceptsWhatAnybodyCommits) {
       EXPECT_EQ(reviews.open(scope).edits_of(chat).empty(), is_by_agent && is_committed) << chat;
       if (text("f") != first) write("f", first);
       edit(both);
-      OpenReview review = reviews.open(scope);
-      accept_committed(review, events);
-      reject_session(review, chat, false);
+      reject_uncommitted(chat);
       EXPECT_EQ(text("f"), is_committed ? first : in_shell("seq 5")) << chat;
     }
   }
@@ -634,9 +654,7 @@ TEST_F(WritingTest, AcceptsNothingThatWasCommittedBeforeTheEdit) {
     in_shell(
         "git checkout -q f; git -c user.name=A -c user.email=a@b commit -q --allow-empty -m 2");
   }
-  OpenReview review = reviews.open(scope);
-  EXPECT_TRUE(accept_committed(review, events).empty());
-  reject_session(review, "s", false);
+  reject_uncommitted("s");
   EXPECT_EQ(text("f"), "his\n");
 }
 

@@ -541,9 +541,11 @@ TEST_F(RollbackTest, LeavesAFileDeletedWhereThatIsCommitted) {
     fs::remove(work / "part/file");
     work.commit();
     if (turn == 0) {
-      OpenReview review = open_review();
-      accept_committed(review, events);
-      EXPECT_THAT(reject_session(review, id, false).left, testing::IsEmpty());
+      CommittedEdits(events).accept([&] { return open_review(); },
+                                    [&](OpenReview& review) {
+                                      EXPECT_THAT(reject_session(review, id, false).left,
+                                                  testing::IsEmpty());
+                                    });
     } else {
       rewind("t1", RewindWorkspaceScope::conversation_and_workspace);
     }

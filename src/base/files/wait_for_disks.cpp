@@ -25,4 +25,11 @@ void wait_for_disks(const std::vector<std::filesystem::path>& places) {
   }
 }
 
+void wait_for_disk(const std::filesystem::path& path) {
+  const Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!opened || ::fsync(opened.get()) != 0) {
+    throw std::system_error(errno, std::generic_category(), path.string());
+  }
+}
+
 }  // namespace brask

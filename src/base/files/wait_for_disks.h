@@ -10,4 +10,7 @@ namespace brask {
 // places that are gone. Throws std::system_error when a disk has failed to take something.
 void wait_for_disks(const std::vector<std::filesystem::path>& places);
 
+// The same for one file, or for the names in a directory, and nothing else.
+void wait_for_disk(const std::filesystem::path& path);
+
 }  // namespace brask

@@ -2,12 +2,16 @@
 // back, does it here.
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <filesystem>
+#include <functional>
 #include <span>
 #include <string>
 #include <system_error>
 
 #include "agent/tool.h"
+#include "base/async/parallel.h"
 #include "workspaces/files/remote_host.h"
 
 namespace brask {
@@ -52,6 +56,20 @@ inline std::string digest_at(const std::filesystem::path& place) {
 // `root`. Throws Failure or std::system_error.
 bool put(const RemoteHost* machine, const std::filesystem::path& root,
          const std::filesystem::path& place, const FileState& wanted, const FileState& expected);
+
+// So many tasks for what has to wait for the disk once a file: it takes them together.
+inline std::size_t tasks_for(std::size_t files) {
+  constexpr std::size_t kWorthATask = 50, kMost = 32;
+  return std::min(1 + files / kWorthATask, kMost);
+}
+
+// Does that for each of some files with `action`: one after the other where a file goes, since that
+// may make room, and then for those that come.
+void put_each(auto& files, const RemoteHost* machine, const auto& comes, const auto& action) {
+  const auto come = std::ranges::stable_partition(files, std::not_fn(comes));
+  std::for_each(files.begin(), come.begin(), action);
+  each_in_parallel(machine ? 1 : tasks_for(come.size()), come, action);
+}
 
 // Removes a folder that has nothing but folders. False when it has any file.
 bool remove_folders(const std::filesystem::path& folder);

@@ -150,10 +150,9 @@ bool is_left_unseen(const OperationRecord& edit) {
 }
 
 // Whether somebody else may have had a part in what a command has left in a file: he was at work
-// there meanwhile. What it has removed comes back all the same.
+// there meanwhile.
 bool may_be_of_others(const OperationRecord& edit, const OpenReview& review,
                       const std::vector<TurnSteps>& all) {
-  if (!edit.after.existed || !may_change_unseen(effect_of(edit.tool_name))) return false;
   const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
   if (!is_left_unseen(edit) || own == all.end()) return false;
   const TurnStep* const left = step_of(edit, review, own->steps);
@@ -246,8 +245,6 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
     if (!file.names.contains(place)) moved.push_back(place);
   }
   if (going.empty()) return;
-  // What the session has made may stand where something else was.
-  std::ranges::stable_partition(going, [](const auto* it) { return !it->second.wanted.exists; });
   const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
   shield.emplace();
   const auto kept = review.undos().begin(scope);
@@ -263,10 +260,12 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
   // Where others have moved a file the session's steps don't know it. What happens there is on
   // record as the user's writing.
   const auto writing = review.user_writes().begin(moved);
-  for (auto* const it : going) {
+  // What the session has made may stand where something else was.
+  const auto comes = [](const auto* it) { return it->second.wanted.exists; };
+  put_each(going, machine, comes, [&](auto* const it) {
     auto& [place, file] = *it;
     const FileState &present = file.present, &wanted = file.wanted;
-    if (is_same(wanted, present) && wanted.mode == present.mode) continue;
+    if (is_same(wanted, present) && wanted.mode == present.mode) return;
     try {
       if (!put(machine, scope.root, place, wanted, present)) file.stays = changed(file.path);
     } catch (const std::system_error& error) {
@@ -276,7 +275,7 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
     } catch (const Failure& failure) {
       file.stays = failure.what();
     }
-  }
+  });
   const auto stays = [](const auto* it) { return !it->second.stays.empty(); };
   if (std::ranges::all_of(going, stays)) kept->forget();
 }
@@ -413,7 +412,7 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
   });  // whoever takes this back finds it parked still
 }
 
-// The files that have changed while commands ran that don't name them.
+// The files that he may have saved in another program while commands ran.
 std::vector<std::string> changed_beside(const Files& files, const OpenReview& review,
                                         const TurnSteps& noted) {
   std::vector<ChangeBeside> changes;

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
@@ -30,44 +31,41 @@ std::string base_of(const fs::path& top) {
   return empty_tree(top);
 }
 
+// The names of the files for one command line; none where these are too many, which stands for all.
+std::vector<std::string> few_names(const auto& names) {
+  constexpr std::size_t kMost = 1000;
+  if (names.size() > kMost) return {};
+  return {names.begin(), names.end()};
+}
+
 // Conflicts that somebody has settled with what the current commit has, such as "ours", in the form
 // of `changes`: they don't differ from that commit, and so aren't among these.
 std::string settled_as_committed(const fs::path& top, std::string_view changes) {
   const std::string settled = git_bytes(top, {"ls-files", "--resolve-undo", "-z"});
-  std::set<std::string_view> paths;
-  for (const std::string_view it : split_records(settled))
-    paths.insert(it.substr(it.find('\t') + 1));
-  for (const RawChange& it : raw_changes(changes)) paths.erase(it.path);
-  if (paths.empty()) return "";
-  const std::string staged =
-      git_bytes(top, {"ls-files", "--stage", "-z"}, {.paths = {paths.begin(), paths.end()}});
-  std::map<std::string_view, std::string> found;  // "{mode} {id}" by path
-  for (const std::string_view it : split_records(staged)) {
-    const std::size_t tab = it.find('\t');
-    found[it.substr(tab + 1)] = it.substr(0, it.find(' ', it.find(' ') + 1));
+  std::set<std::string, std::less<>> paths;
+  for (const std::string_view it : split_records(settled)) paths.emplace(path_of(it));
+  for (const RawChange& it : raw_changes(changes)) paths.erase(std::string(it.path));
+  std::map<std::string, std::string> all;  // "{mode} {id}" by path
+  for (const std::string& it : paths) all[it] = std::string(RawChange::kNone) + " 0";
+  if (!paths.empty()) {
+    for (const std::string& it : staged_entries(top, paths)) {
+      all[std::string(path_of(it))] = it.substr(0, it.find(' ', it.find(' ') + 1));
+    }
   }
-  std::string all;
-  for (const std::string_view path : paths) {
-    const auto known = found.find(path);
-    const std::string entry =
-        known == found.end() ? std::string(RawChange::kNone) + " 0" : known->second;
-    const std::size_t space = entry.find(' ');
-    const std::string mode = entry.substr(0, space), id = entry.substr(space + 1);
-    all += ":" + mode + " " + mode + " " + id + " " + id + " M" + '\0';
-    all.append(path) += '\0';
+  std::string found;
+  for (const auto& [path, entry] : all) {
+    const std::string mode = entry.substr(0, entry.find(' ')), id = entry.substr(mode.size());
+    found += ":" + mode + " " + mode + id + id + " M" + '\0';
+    found.append(path) += '\0';
   }
-  return all;
+  return found;
 }
 
 // What is staged of the files of a map, and maybe of others, as "diff-index" tells it.
 std::string staged_changes(const fs::path& top, const std::string& base, const auto& files) {
-  constexpr std::size_t kMostNames = 1000;  // for one command line
-  std::vector<std::string> paths;
-  for (const auto& [path, it] : files) paths.push_back(path);
-  if (paths.size() > kMostNames) paths.clear();
   std::string changes =
       git_bytes(top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base},
-                {.paths = std::move(paths)});
+                {.paths = few_names(std::views::keys(files))});
   const auto git = git_directories(top);
   if (git && !git->under_way().empty()) changes += settled_as_committed(top, changes);
   return changes;
@@ -181,18 +179,44 @@ std::vector<std::string> stage_again(const fs::path& top, std::vector<std::strin
   return paths;
 }
 
+std::vector<std::string> staged_entries(const fs::path& top,
+                                        const std::set<std::string, std::less<>>& paths) {
+  std::vector<std::string> entries;
+  const std::string all =
+      git_bytes(top, {"ls-files", "--stage", "-z"}, {.paths = few_names(paths)});
+  for (const std::string_view it : split_records(all)) {
+    if (paths.contains(path_of(it))) entries.emplace_back(it);
+  }
+  return entries;
+}
+
 std::set<std::string_view> stage_entries(const fs::path& top,
                                          const std::vector<std::string_view>& entries) {
-  std::set<std::string_view> paths;
-  std::string staged;
+  std::set<std::string_view> paths, forgotten;
+  if (entries.empty()) return paths;
+  constexpr std::size_t kMode = 6;
+  const auto id_of = [](std::string_view entry) {
+    return entry.substr(kMode + 1, entry.find(' ', kMode + 1) - kMode - 1);
+  };
+  std::string ids, staged;
+  for (const std::string_view it : entries) ids.append(id_of(it)) += '\n';
+  const std::string known =
+      git_bytes(top, {"cat-file", "--batch-check"}, {.input = std::move(ids)});
+  std::set<std::string_view> missing;
+  for (std::string_view line : split_lines(known)) {
+    const std::string_view id = take_until(' ', line);
+    if (line == "missing") missing.insert(id);
+  }
+  for (const std::string_view it : entries) {
+    const bool has_text = it.starts_with("10") || it.starts_with("12");  // no submodule
+    if (has_text && missing.contains(id_of(it))) forgotten.insert(path_of(it));
+  }
   for (const std::string_view entry : entries) {
-    const std::size_t tab = entry.find('\t');
-    const std::string_view path = entry.substr(tab + 1);
+    const std::string_view path = path_of(entry);
+    if (forgotten.contains(path)) continue;
     // What is staged has to go first: the same with the mode 0, and without a stage.
-    constexpr std::size_t kMode = 6, kStage = 2;
     if (paths.insert(path).second) {
-      staged.append("0").append(entry.substr(kMode, tab - kMode - kStage));
-      staged.append("\t").append(path) += '\0';
+      staged.append("0 ").append(id_of(entry)).append("\t").append(path) += '\0';
     }
     staged.append(entry) += '\0';
   }
@@ -230,8 +254,9 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files, const Sta
         FileState now{.exists = present[at].mode != RawChange::kNone};
         if (now.exists) now.content = blobs.texts()[at];
         const auto is_now = [&](const FileState& held) { return has_same_content(held, now); };
-        // Whatever is staged of a file goes with it.
-        if (is_now(file->stood) || !is_there(top / path) ||
+        // Whatever is staged of a file goes with it; one that has moved stays gone at its old
+        // place.
+        if (is_now(file->stood) || (now.exists && !is_there(top / path)) ||
             std::ranges::any_of(file->edits, is_now, &FileMutation::after)) {
           texts[path].insert(now.exists ? ids[at] : "");
         }

@@ -33,8 +33,16 @@ using StagedBefore = std::map<std::filesystem::path, std::string>;
 std::vector<std::string> stage_again(const std::filesystem::path& top,
                                      std::vector<std::string> paths, const StagedBefore& before);
 
-// Stages files as git has listed them: "{mode} {id} {stage}\t{path}", up to three for one that is
-// in conflict. Gives their paths. Throws Failure.
+// What the index has of these files, as git lists it: "{mode} {id} {stage}\t{path}", up to three
+// for one that is in conflict. Throws Failure.
+std::vector<std::string> staged_entries(const std::filesystem::path& top,
+                                        const std::set<std::string, std::less<>>& paths);
+inline std::string_view path_of(std::string_view entry) {
+  return entry.substr(entry.find('\t') + 1);
+}
+
+// Stages such entries, but for those whose texts git has forgotten. Gives their paths. Throws
+// Failure.
 std::set<std::string_view> stage_entries(const std::filesystem::path& top,
                                          const std::vector<std::string_view>& entries);
 

@@ -4,13 +4,14 @@
 #include <system_error>
 
 #include "base/async/cancel.h"
+#include "base/async/parallel.h"
 #include "base/crypto/random.h"
 #include "base/files/copy_file.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
-#include "base/git/raw_change.h"
+#include "base/files/wait_for_disks.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
@@ -52,11 +53,11 @@ struct KeptFile {
   }
 };
 
-// What was staged in a working tree, and differed from the commit.
-struct StagedFiles {
+// What the index of a working tree had of the files.
+struct IndexThen {
   NotedPath top;
-  std::string head;                     // the commit
-  std::vector<NotedPath> entries = {};  // each "{mode} {id} {stage}\t{path}", as git has them
+  std::string head;                     // the commit; empty before the first one
+  std::vector<NotedPath> entries = {};  // as staged_entries() gives them
 
   static void fields(auto& f, auto& it) {
     f("treePath", it.top, required);
@@ -69,13 +70,13 @@ struct UndoRecord {
   NotedPath root;
   std::optional<std::string> connection_id;
   std::vector<KeptFile> files;
-  std::vector<StagedFiles> staged = {};
+  std::vector<IndexThen> indexes = {};
 
   static void fields(auto& f, auto& it) {
     f("root", it.root, required);
     f("connectionId", it.connection_id);
     f("files", it.files);
-    f("staged", it.staged);
+    f("indexes", it.indexes);
   }
 };
 
@@ -84,71 +85,32 @@ template struct RecordCode<UndoRecord>;
 namespace {
 
 constexpr const char* kRecord = "undo.json";
-constexpr const char* kStagedText = "staged-";  // and git's id of it
-constexpr const char* kLeft = "-left";          // behind the name of what took a file's place
-
-std::string_view path_in(std::string_view entry) { return entry.substr(entry.find('\t') + 1); }
-
-// What is staged of these files of a working tree. Their texts go into the directory.
-StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less<>>& paths,
-                      const fs::path& directory) {
-  StagedFiles staged{.top = top, .head = current_commit(top).value_or("")};
-  if (staged.head.empty()) return staged;
-  const std::string text = git_bytes(
-      top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", "HEAD"});
-  std::vector<std::string> ids;
-  bool has_conflicts = false;
-  for (const RawChange& it : raw_changes(text)) {
-    has_conflicts |= it.how == "U";
-    if (!paths.contains(it.path) || it.how == "U") continue;
-    const std::string mode(it.mode), id(it.id);
-    if (mode.starts_with("10") || mode.starts_with("12")) ids.push_back(id);
-    staged.entries.emplace_back(fs::path(mode + " " + id + " 0\t" + std::string(it.path)));
-  }
-  const std::string unmerged =
-      has_conflicts ? git_bytes(top, {"ls-files", "--unmerged", "-z"}) : "";
-  for (const std::string_view it : split_records(unmerged)) {
-    if (paths.contains(path_in(it))) staged.entries.emplace_back(fs::path(it));
-  }
-  const Blobs blobs(top, ids);
-  for (std::size_t at = 0; at < ids.size(); ++at) {
-    replace_file(directory / (kStagedText + ids[at]), blobs.texts()[at].value(), {kOwnerOnly});
-  }
-  return staged;
-}
+constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
 
 // Nothing is staged again where the branch has moved on: that would undo what has come.
-void stage_again(const StagedFiles& staged, const fs::path& directory,
-                 const std::set<fs::path>& back) {
-  if (staged.head.empty() || current_commit(staged.top) != staged.head) return;
-  std::vector<std::string_view> again;
-  std::set<std::string_view> done;
-  std::string texts;  // git may have forgotten them
-  for (const NotedPath& it : staged.entries) {
-    const std::string_view entry = it.native();
-    if (!back.contains(staged.top / path_in(entry))) continue;
-    again.push_back(entry);
-    done.insert(path_in(entry));
-    const std::size_t id = entry.find(' ') + 1;
-    const fs::path text =
-        directory / (kStagedText + std::string(entry.substr(id, entry.find(' ', id) - id)));
-    if (fs::exists(text)) texts += text.native() + "\n";
-  }
-  if (!texts.empty()) {
-    git_bytes(staged.top, {"hash-object", "-w", "--no-filters", "--stdin-paths"},
-              {.changes = true, .input = std::move(texts)});
-  }
-  stage_entries(staged.top, again);
-  // The others are as they are committed, but for what is in conflict: "reset" would settle it.
-  const std::string unmerged = git_bytes(staged.top, {"ls-files", "--unmerged", "-z"});
-  for (const std::string_view it : split_records(unmerged)) done.insert(path_in(it));
-  std::vector<std::string> others;
+void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
+  if (current_commit(then.top).value_or("") != then.head) return;
+  std::set<std::string, std::less<>> paths;
   for (const fs::path& it : back) {
-    const std::string path = it.lexically_relative(staged.top);
-    if (is_within(it, staged.top) && !done.contains(path)) others.push_back(path);
+    if (is_within(it, then.top)) paths.insert(it.lexically_relative(then.top));
   }
-  if (others.empty()) return;
-  git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});
+  std::map<std::string_view, std::vector<std::string_view>> before, now;
+  for (const NotedPath& it : then.entries) before[path_of(it.native())].push_back(it.native());
+  const auto present = staged_entries(then.top, paths);
+  for (const std::string& it : present) now[path_of(it)].push_back(it);
+  std::vector<std::string_view> again;
+  std::string gone;
+  for (const std::string& path : paths) {
+    const auto &old = before[path], &there = now[path];
+    // A conflict that has come since isn't settled by that.
+    if (old == there || (there.size() > 1 && old.size() < 2)) continue;
+    again.insert(again.end(), old.begin(), old.end());
+    if (old.empty()) gone.append(path) += '\0';
+  }
+  stage_entries(then.top, again);
+  if (gone.empty()) return;
+  git_bytes(then.top, {"update-index", "--force-remove", "-z", "--stdin"},
+            {.changes = true, .input = std::move(gone)});
 }
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {
@@ -167,17 +129,26 @@ FileState state_of(const KeptFile& file, const fs::path& directory) {
   return state;
 }
 
-// The same with what somebody has written there since. Nothing where that can't be told apart.
+// The same with what somebody has written there since: the lines that he has changed himself stay
+// his. Nothing where that can't be told apart.
 std::optional<FileState> state_beside(const FileState& present, const KeptFile& file,
-                                      const fs::path& directory) {
+                                      const fs::path& directory, bool& has_collisions) {
   FileState then = state_of(file, directory);
   if (is_same(present, then) || digest_of(present) == file.left) return then;
   FileState left = look_in_place(directory / (file.kept + kLeft));
   if (digest_of(left) != file.left) return std::nullopt;
   left.mode.reset();
   const FileMutation done{{}, std::move(then), std::move(left)};
-  return without(present, {&done, 1});
+  return without(present, {&done, 1}, &has_collisions);
 }
+
+// What becomes of a file that is to be as it was.
+struct Return {
+  const KeptFile* file;
+  bool is_back = false;
+  bool is_changed = false, is_there = false;  // by that, and then
+  std::string reason = {};                    // why not all of it is back
+};
 
 }  // namespace
 
@@ -206,7 +177,8 @@ FileState Undo::keep(const fs::path& place, FileState present, const FileState& 
     file.kept = std::to_string(record_->files.size());
     const fs::path kept = directory_ / file.kept;
     if (present.content) {
-      replace_file(kept, *present.content, {kOwnerOnly});
+      replace_file(kept, *present.content, {.mode = kOwnerOnly, .may_be_lost = true});
+      written_.push_back(kept);
     } else if (present.stored_at != kept) {
       copy_file_to(present.stored_at.empty() ? place : present.stored_at, kept);
       present.stored_at = kept;
@@ -242,6 +214,7 @@ void Undo::drop(const fs::path& place) {
 }
 
 void Undo::save() {
+  each_in_parallel(tasks_for(written_.size()), written_, wait_for_disk);
   if (!record_->connection_id) {
     attempt("changes", "What is staged isn't kept", [&] {
       std::map<fs::path, std::set<std::string, std::less<>>> trees;
@@ -250,7 +223,9 @@ void Undo::save() {
         if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
       }
       for (const auto& [top, paths] : trees) {
-        record_->staged.push_back(staged_in(top, paths, directory_));
+        const auto entries = staged_entries(top, paths);
+        record_->indexes.push_back(
+            {top, current_commit(top).value_or(""), {entries.begin(), entries.end()}});
       }
     });
   }
@@ -297,16 +272,6 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
   const CancelShield shield;  // half of it helps nobody
   const auto undo = begin({session_id, record.root, record.connection_id, new_id});
-  BroughtBack done{.undo_id = std::move(new_id)};
-  const auto name = [&](const fs::path& path) {
-    return to_utf8(
-        (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
-  };
-  const auto note_back = [&](const KeptFile& file) {
-    done.back.insert(file.path);
-    done.names.insert(file.path);
-    done.names.insert(file.names.begin(), file.names.end());
-  };
   // What a link leads to isn't there any more once the link has made room.
   std::set<fs::path> own;
   for (const KeptFile& it : record.files) own.insert(it.path);
@@ -318,39 +283,57 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     return false;
   };
   // Goes on with a file that can be as it was, but for what somebody has written since.
-  const auto look_at = [&](const KeptFile& file, const auto& go_on) {
+  const auto look_at = [&](Return& it, const auto& go_on) {
+    const fs::path& place = it.file->path;
+    it.is_back = it.is_changed = false;
     try {
-      const FileState present =
-          is_behind_own(file.path) ? FileState() : look(machine.get(), file.path);
-      const auto wanted = state_beside(present, file, directory);
-      if (wanted && is_same(present, *wanted)) return note_back(file);
-      if (!wanted || !go_on(present, *wanted)) {
-        done.reasons.emplace(name(file.path), "Somebody has changed it since");
-      }
+      const FileState present = is_behind_own(place) ? FileState() : look(machine.get(), place);
+      bool has_collisions = false;
+      const auto wanted = state_beside(present, *it.file, directory, has_collisions);
+      const bool is_same_now = wanted && is_same(present, *wanted);
+      it.is_changed = wanted && !is_same_now && go_on(present, *wanted);
+      it.is_back = it.is_changed || (is_same_now && !has_collisions);
+      it.is_there = wanted && wanted->exists;
+      it.reason = !it.is_back      ? "Somebody has changed it since"
+                  : has_collisions ? "Lines stay that somebody has changed since"
+                                   : "";
     } catch (const std::exception& failure) {
-      done.reasons.emplace(name(file.path), failure.what());
+      it.reason = failure.what();
     }
   };
-  std::vector<const KeptFile*> changes;
-  for (const KeptFile& it : record.files) {
+  std::vector<Return> all;
+  std::vector<Return*> changes;
+  for (const KeptFile& it : record.files) all.push_back({&it});
+  for (Return& it : all) {
     look_at(it, [&](const FileState& present, const FileState& wanted) {
-      undo->keep(it.path, present, wanted, {it.names.begin(), it.names.end()});
+      const auto& names = it.file->names;
+      undo->keep(it.file->path, present, wanted, {names.begin(), names.end()});
       changes.push_back(&it);
       return true;
     });
   }
   undo->save();
-  for (const KeptFile* const file : changes) {
-    look_at(*file, [&](const FileState& present, const FileState& wanted) {
-      if (!put(machine.get(), record.root, file->path, wanted, present)) return false;
-      (wanted.exists ? done.restored : done.removed).push_back(name(file->path));
-      note_back(*file);
-      return true;
-    });
+  put_each(
+      changes, machine.get(), [&](const Return* it) { return it->file->existed; },
+      [&](Return* it) {
+        look_at(*it, [&](const FileState& present, const FileState& wanted) {
+          return put(machine.get(), record.root, it->file->path, wanted, present);
+        });
+      });
+  BroughtBack done{.undo_id = std::move(new_id)};
+  for (const Return& it : all) {
+    const fs::path& path = it.file->path;
+    const std::string name = to_utf8(
+        (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
+    if (it.is_changed) (it.is_there ? done.restored : done.removed).push_back(name);
+    if (!it.reason.empty()) done.reasons.emplace(name, it.reason);
+    if (!it.is_back) continue;
+    done.back.insert(path);
+    done.names.insert(path);
+    done.names.insert(it.file->names.begin(), it.file->names.end());
   }
-  for (const StagedFiles& it : record.staged) {
-    attempt("changes", "What was staged isn't so again",
-            [&] { stage_again(it, directory, done.back); });
+  for (const IndexThen& it : record.indexes) {
+    attempt("changes", "What was staged isn't so again", [&] { stage_again(it, done.back); });
   }
   return done;
 }

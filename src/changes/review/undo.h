@@ -59,6 +59,7 @@ class Undo {
  private:
   const std::filesystem::path directory_;
   const std::unique_ptr<UndoRecord> record_;
+  std::vector<std::filesystem::path> written_;  // and may not be on the disk yet
   bool is_saved_ = false;
 };
 

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <map>
+
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
@@ -9,6 +12,8 @@
 
 namespace brask {
 namespace {
+
+namespace fs = std::filesystem;
 
 // A commit would conclude the merge with one side only.
 TEST(Undos, SettleNoConflict) {
@@ -49,6 +54,30 @@ TEST(Undos, SettleNoConflict) {
   undos.bring_back("chat", of_merge.id);
   EXPECT_EQ(read_file(work / "a"), both);
   EXPECT_EQ(work.git({"ls-files", "--unmerged"}), conflict);
+}
+
+// What goes back may have been one line of several that he has corrected since.
+TEST(Undos, BringBackAllButTheLinesThatAreHisByNow) {
+  const TemporaryDirectory work, files;
+  const fs::path file = work / "f";
+  const Undos undos(StorageRoots::from_user_root(files.path()));
+  for (const auto& [his, joined] :
+       std::map<std::string, std::string>{{"his\n2\n3\n4\n", "his\n2\nagent\n4\n"},
+                                          {"1\n2\n3\nhis\n", "agent\n2\nagent\nhis\n"},
+                                          {"his\n2\nhis\n4\n", "his\n2\nhis\n4\n"}}) {
+    const UndoScope scope{"chat", work.path()};
+    const auto undo = undos.begin(scope);
+    std::ofstream(file) << "agent\n2\nagent\n4\n";
+    undo->keep(file, look(file), {.exists = true, .content = "1\n2\n3\n4\n"});
+    undo->save();
+    std::ofstream(file) << his;
+    const auto done = undos.bring_back("chat", scope.id);
+    EXPECT_EQ(read_file(file), joined);
+    EXPECT_EQ(done.reasons.contains("f"), joined.starts_with("his")) << his;
+    EXPECT_EQ(done.back.contains(file), joined != his) << his;
+    undos.bring_back("chat", done.undo_id);
+    EXPECT_EQ(read_file(file), his);
+  }
 }
 
 }  // namespace

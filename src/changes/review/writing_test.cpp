@@ -12,6 +12,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
+#include "base/text/joined.h"
 #include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
@@ -76,13 +77,13 @@ struct WritingTest : testing::Test {
       return "refused";
     }
   }
-
   // As the commands of the application do it.
   void reject_uncommitted(const std::string& session) {
     CommittedEdits(events).accept(
         [&] { return reviews.open(scope); },
         [&](OpenReview& review) { return reject_session(review, session, false); });
   }
+
   const TemporaryDirectory files;
   const fs::path root = files / "w";
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
@@ -494,7 +495,6 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
   EXPECT_EQ(git({"status", "--porcelain"}), "A  users\n");
 }
 
-// Git has looked already which files it may replace.
 // Else it would be in his next commit twice.
 TEST_F(WritingTest, LeavesAFileMovedInTheIndex) {
   in_shell("git init -q; seq 5 > a; git add a; git -c user.name=A -c user.email=a@b commit -qm 1");
@@ -511,6 +511,7 @@ TEST_F(WritingTest, LeavesAFileMovedInTheIndex) {
   EXPECT_EQ(in_shell("git status --porcelain"), "R  a -> c\n");
 }
 
+// Git has looked already which files it may replace.
 // "Reject" would take back what others may have by now.
 TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
   const ReviewScope here = reviews.scopes_of(std::nullopt, root).front();
@@ -748,8 +749,8 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
       const std::string before = in_shell(all);
       OpenReview review = reviews.open(scope);
       const Rejected rejected = reject_session(review, chat, false);
-      EXPECT_EQ(in_shell(all), outcome) << line;
-      EXPECT_EQ(rejected.left.empty(), before != outcome) << line;
+      EXPECT_EQ(in_shell(all), outcome) << chat << ": " << joined(rejected.left, "\n");
+      EXPECT_EQ(rejected.left.empty(), before != outcome) << chat;
       if (rejected.left.empty()) {
         undo(review, chat, rejected.undo_id, events);
         EXPECT_EQ(in_shell(all), before) << line;

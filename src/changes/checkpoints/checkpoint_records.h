@@ -45,6 +45,11 @@ struct CheckpointFileRecord {
   std::optional<std::string> staged = {};
   bool in_conflict = false;
 
+  // What git's index had of it in one text: as `staged`, empty where that is none, and this where
+  // nobody has settled a conflict.
+  static constexpr const char* kConflict = "conflict";
+  std::string in_index() const { return in_conflict ? kConflict : staged.value_or(""); }
+
   static void fields(auto& f, auto& it) {
     f("path", it.path, required);
     f("sha256", it.sha256);

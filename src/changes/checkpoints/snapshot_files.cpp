@@ -286,23 +286,24 @@ std::string staged_id(const CheckpointFileRecord& file) {
   return has_text ? staged.substr(staged.find(' ') + 1) : "";
 }
 
-void give_back_staged(const CheckpointSnapshot& then, const std::vector<std::string>& files) {
-  if (!then.store) return;
+std::map<fs::path, std::string> give_back_staged(const CheckpointSnapshot& then) {
+  std::map<fs::path, std::string> staged;
   std::vector<std::string> ids;
   for (const CheckpointFileRecord& it : then.files) {
-    const std::string id = staged_id(it);
-    if (!id.empty() && std::ranges::count(files, it.path) > 0) ids.push_back(id);
+    if (it.staged) staged.emplace(fs::path(then.workspace_path) / it.path, *it.staged);
+    if (const std::string id = staged_id(it); !id.empty()) ids.push_back(id);
   }
-  if (ids.empty()) return;
+  if (ids.empty() || !then.store) return staged;
   std::string stream;
-  const Blobs staged(*then.store, ids);
-  for (const auto& text : staged.texts()) {
+  const Blobs texts(*then.store, ids);
+  for (const auto& text : texts.texts()) {
     if (!text) continue;
     stream += "blob\n";
     add_data(stream, *text);
   }
   git_in(then.workspace_path, {"fast-import", "--quiet", "--done"},
          {.changes = true, .input = stream + "done\n"});
+  return staged;
 }
 
 }  // namespace brask

@@ -51,8 +51,8 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
 // Git's id of what was staged of a file; empty when it had no text.
 std::string staged_id(const CheckpointFileRecord& file);
 
-// Has the project's git know again what was staged of these files then: it may have forgotten.
-// Throws GitError.
-void give_back_staged(const CheckpointSnapshot& then, const std::vector<std::string>& files);
+// What was staged then, as a CheckpointFileRecord has it, by the places of the files. The project's
+// git knows these texts again: it may have forgotten them. Throws GitError.
+std::map<std::filesystem::path, std::string> give_back_staged(const CheckpointSnapshot& then);
 
 }  // namespace brask

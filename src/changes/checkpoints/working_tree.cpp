@@ -48,9 +48,10 @@ std::optional<Change> parse_change(std::string_view record) {
   if (record.starts_with("? ")) return untracked(record.substr(2));
   const int fields = record.starts_with("1 ") ? 8 : record.starts_with("u ") ? 10 : 0;
   if (fields == 0) return std::nullopt;
+  const bool in_conflict = fields == 10;  // git doesn't tell then whether there is a file
   Change change{.path = std::string(after_spaces(record, fields)),
-                .deleted = record[2] == 'D' || record[3] == 'D',
-                .in_conflict = fields == 10};
+                .deleted = record[2] == 'D' || record[3] == 'D' || in_conflict,
+                .in_conflict = in_conflict};
   if (fields == 8 && record[2] != '.') {
     const std::string_view id = after_spaces(record, 7);
     change.staged = std::string(after_spaces(record, 4).substr(0, 7)).append(id, 0, id.find(' '));

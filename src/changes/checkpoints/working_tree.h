@@ -17,7 +17,7 @@ struct WorkingTreeStatus {
   struct Change {
     std::string path;  // from the root, with "/"
     bool untracked = false;
-    bool deleted = false;  // in the index or on disk
+    bool deleted = false;  // in the index or on disk, or maybe so
     bool in_conflict = false;
     // One that isn't looked into: of another repository, or because it has too many files.
     bool is_directory = false;

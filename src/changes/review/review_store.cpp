@@ -522,18 +522,9 @@ fs::path OpenReview::blob_path(const std::string& blob_id) const {
 
 std::map<fs::path, std::string> OpenReview::staged_before(const std::string& session_id,
                                                           const std::string& turn_id) const {
-  std::map<fs::path, std::string> staged;
-  if (!store_.checkpoints_ || scope_.is_remote) return staged;
+  if (!store_.checkpoints_ || scope_.is_remote) return {};
   const auto then = store_.checkpoints_->before_turn(session_id, turn_id);
-  if (!then) return staged;
-  std::vector<std::string> paths;
-  for (const CheckpointFileRecord& it : then->files) {
-    if (!it.staged) continue;
-    staged.emplace(fs::path(then->workspace_path) / it.path, *it.staged);
-    paths.push_back(it.path);
-  }
-  if (!paths.empty()) give_back_staged(*then, paths);
-  return staged;
+  return then ? give_back_staged(*then) : std::map<fs::path, std::string>();
 }
 
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {

@@ -11,6 +11,7 @@
 #include "base/git/sparse_files.h"
 #include "base/log/attempt.h"
 #include "base/text/trim.h"
+#include "changes/checkpoints/checkpoint_records.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
@@ -188,6 +189,25 @@ std::vector<std::string> staged_entries(const fs::path& top,
     if (paths.contains(path_of(it))) entries.emplace_back(it);
   }
   return entries;
+}
+
+std::vector<std::string> stage_exactly(const fs::path& top,
+                                       const std::map<std::string, std::string>& staged) {
+  std::vector<std::string> entries, conflicts, committed;
+  for (const auto& [path, entry] : staged) {
+    if (entry == CheckpointFileRecord::kConflict) {
+      conflicts.push_back(path);
+    } else if (entry.empty()) {
+      committed.push_back(path);
+    } else {
+      entries.push_back(entry + " 0\t" + path);
+    }
+  }
+  stage_entries(top, {entries.begin(), entries.end()});
+  const auto git = git_directories(top);
+  if (!conflicts.empty() && git && !git->under_way().empty()) reopen_conflicts(top, conflicts);
+  if (!committed.empty()) stage_committed(top, base_of(top), committed);
+  return conflicts;
 }
 
 std::set<std::string_view> stage_entries(const fs::path& top,

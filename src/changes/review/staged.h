@@ -33,6 +33,11 @@ using StagedBefore = std::map<std::filesystem::path, std::string>;
 std::vector<std::string> stage_again(const std::filesystem::path& top,
                                      std::vector<std::string> paths, const StagedBefore& before);
 
+// Gives the index this of some files, as CheckpointFileRecord::in_index() tells it. Gives the files
+// whose conflicts can't come back, since their merge is over. Throws Failure.
+std::vector<std::string> stage_exactly(const std::filesystem::path& top,
+                                       const std::map<std::string, std::string>& staged);
+
 // What the index has of these files, as git lists it: "{mode} {id} {stage}\t{path}", up to three
 // for one that is in conflict. Throws Failure.
 std::vector<std::string> staged_entries(const std::filesystem::path& top,

@@ -281,12 +281,15 @@ class Planner {
     const auto [known, is_new] = states_.try_emplace(*then.moment);
     if (is_new) {
       FilePaths paths;
+      const auto add = [&](const FileThen& it) {
+        if (it.moment == then.moment && it.exists()) paths.insert(it.path);
+      };
       for (const FilePast& past : pasts_) {
         if (!is_mixed(past)) continue;
         for (const PastChange& it : past.changes) {
-          for (const FileThen* one : {&it.before, &it.after}) {
-            if (one->moment == then.moment && one->exists()) paths.insert(one->path);
-          }
+          add(it.before);
+          add(it.after);
+          std::ranges::for_each(it.between, add);
         }
       }
       known->second = states_in_snapshot(work_.moments[*then.moment], std::move(paths));
@@ -302,46 +305,61 @@ class Planner {
     return !std::all_of(first, past.changes.end(), is_ours);
   }
 
-  // What the turns have done to a file. Nothing when nobody has the texts any more.
-  std::optional<std::vector<FileMutation>> edits_in(const FilePast& past) {
+  // What the turns have done to a file, but for steps of which nobody has the texts any more.
+  std::vector<FileMutation> edits_in(const FilePast& past, bool& is_whole) {
     std::vector<FileMutation> edits;
     for (const PastChange& it : past.changes) {
       if (!goes(it)) continue;
-      const auto before = state_of(it.before, past), after = state_of(it.after, past);
-      if (!before || !after) return std::nullopt;
-      if (!has_same_content(*before, *after)) edits.push_back({it.after.path, *before, *after});
+      auto before = state_of(it.before, past), after = state_of(it.after, past);
+      is_whole &= before && after;
+      for (auto at = it.between.begin(); !before && at != it.between.end(); ++at) {
+        before = state_of(*at, past);
+      }
+      for (auto at = it.between.rbegin(); !after && at != it.between.rend(); ++at) {
+        after = state_of(*at, past);
+      }
+      if (before && after && !has_same_content(*before, *after)) {
+        edits.push_back({it.after.path, *before, *after});
+      }
     }
     return edits;
   }
 
   // Takes what the turns have done out of a file that others have changed as well. False when lines
-  // collide, or the file was moved by both.
+  // collide, or nobody has the texts.
   bool subtract(const FilePast& past) {
-    const auto edits = edits_in(past);
-    if (!edits) return false;
+    bool is_whole = true;
+    const auto edits = edits_in(past, is_whole);
+    if (!is_whole && edits.empty()) return false;
     const std::string& now = past.path();
-    std::string place;
+    std::string place;  // where others have left it last
     bool is_moved_by_others = false;
     for (const PastChange& it : past.changes) {
       if (!it.is_move()) continue;
-      if (goes(it) && place.empty()) place = it.before.path;
-      is_moved_by_others |= !goes(it);
+      if (!goes(it)) {
+        is_moved_by_others = true;
+        place.clear();
+      } else if (place.empty()) {
+        place = it.before.path;
+      }
     }
     const FileState present = look(work_.workspace / now);
     bool has_collisions = false;
-    const auto rest = without(present, *edits, &has_collisions);
+    const auto rest = without(present, edits, &has_collisions);
     if (!rest || (rest->exists && !rest->content)) return false;
     // A command may only have moved there what others had written.
-    const bool is_new = !edits->empty() && !edits->front().before.exists;
+    const bool is_new = !edits.empty() && !edits.front().before.exists;
     if (is_new && rest->exists && !work_.edits.contains(now)) return false;
     if (!rest->exists || place.empty()) place = now;
-    if (place != now && (is_moved_by_others || is_taken(place))) {
-      if (is_taken(place)) plan_.leave({place}, kOthersToo);
+    if (place != now && is_taken(place)) {
+      plan_.leave({place}, kOthersToo);
       return false;
     }
-    if (is_moved_by_others) plan_.renamed.emplace(past.changes.front().before.path, now);
+    if (is_moved_by_others) plan_.renamed.emplace(past.changes.front().before.path, place);
     if (has_collisions) {
       leave_mixed(past, "Lines of the agent stay that somebody has changed since");
+    } else if (!is_whole) {
+      leave_mixed(past, kOthersToo);
     }
     if (now == place && is_same(*rest, present)) return true;
     FileChange change{.path = work_.workspace / now,
@@ -358,11 +376,14 @@ class Planner {
     return true;
   }
 
-  // Edited files that others have given another name, as their disk knows them.
+  // The edits on record of a file, whatever it is called by now.
+  const std::vector<TurnStep>& edits_of(const FilePast& past) const {
+    const auto& edits = of_file(work_.edits, past.path());
+    return edits.empty() ? of_file(work_.edits, past.changes.front().before.path) : edits;
+  }
+
+  // Edited files that have got another name: what has become of them there goes on from that.
   void follow_lost() {
-    std::map<std::string, fs::path> lost;
-    std::map<fs::path, fs::path> moved;
-    auto renamed = work_.renamed;
     // What the turns have made and moved seems to be as it was.
     std::set<std::string> known;
     for (const FilePast& past : pasts_) known.insert(past.path());
@@ -373,9 +394,14 @@ class Planner {
         pasts_.push_back({{{.before = {path}, .after = {path}, .whose = Whose::turns}}});
       }
     }
+    for (const auto& [old, now] : work_.moved) go_on_at(old, now);
+    // Others may have moved them on: their disk knows them.
+    std::map<std::string, fs::path> lost;
+    std::map<fs::path, fs::path> moved;
+    auto renamed = work_.renamed;
     for (const FilePast& past : pasts_) {
       const fs::path place = work_.workspace / past.path();
-      const auto& edits = of_file(work_.edits, past.path());
+      const auto& edits = edits_of(past);
       if (edits.empty() || is_there_itself(work_.workspace, past.path())) continue;
       if (auto next = renamed.extract(past.path())) {
         for (; next; next = renamed.extract(next.mapped()))
@@ -388,32 +414,36 @@ class Planner {
     }
     moved.merge(find_moved(work_.workspace, lost));
     for (const auto& [old, now] : moved) {
-      const std::string from = old.lexically_relative(work_.workspace);
-      const std::string to = now.lexically_relative(work_.workspace);
-      const auto past = std::ranges::find(pasts_, from, &FilePast::path);
-      const auto there = std::ranges::find(pasts_, to, &FilePast::path);
-      // It may have taken the place of another one, and both go back to their own.
-      const auto& edits = of_file(work_.edits, from);
-      const auto goes_on = [&](const FileThen& then) {
-        return !then.exists() || (!edits.empty() && then.text == edits.back().after);
-      };
-      if (there != pasts_.end() && !goes_on(there->changes.front().before)) continue;
-      FileThen& left = past->changes.back().after;
-      if (there != pasts_.end()) {
-        const PastChange first = there->changes.front();
-        const bool has_come = !first.before.exists();  // that was the move itself
-        left = has_come ? first.after : first.before;
-        std::move(there->changes.begin() + has_come, there->changes.end(),
-                  std::back_inserter(past->changes));
-        pasts_.erase(there);
-        continue;
-      }
-      for (const TurnStep& it : edits) {
-        if (!it.after.empty()) left = {to, it.after};
-      }
-      const FileThen present{to, digest_at(now)};
-      if (left.text != present.text) past->changes.push_back({left, present, Whose::others});
+      go_on_at(old.lexically_relative(work_.workspace), now.lexically_relative(work_.workspace));
     }
+  }
+
+  // The file was moved from one place to another.
+  void go_on_at(const std::string& from, const std::string& to) {
+    const auto past = std::ranges::find(pasts_, from, &FilePast::path);
+    const auto there = std::ranges::find(pasts_, to, &FilePast::path);
+    if (past == pasts_.end() || is_there_itself(work_.workspace, from)) return;
+    // It may have taken the place of another one, and both go back to their own.
+    const auto& edits = edits_of(*past);
+    const auto goes_on = [&](const FileThen& then) {
+      return !then.exists() || (!edits.empty() && then.text == edits.back().after);
+    };
+    if (there != pasts_.end() && !goes_on(there->changes.front().before)) return;
+    FileThen& left = past->changes.back().after;
+    if (there != pasts_.end()) {
+      const PastChange first = there->changes.front();
+      const bool has_come = !first.before.exists();  // that was the move itself
+      left = has_come ? first.after : first.before;
+      std::move(there->changes.begin() + has_come, there->changes.end(),
+                std::back_inserter(past->changes));
+      pasts_.erase(there);
+      return;
+    }
+    for (const TurnStep& it : edits) {
+      if (!it.after.empty()) left = {to, it.after};
+    }
+    const FileThen present{to, digest_at(work_.workspace / to)};
+    if (left.text != present.text) past->changes.push_back({.before = left, .after = present});
   }
 
   // Where what the turns have done is, by files that have nothing of it since it was put aside by
@@ -423,10 +453,11 @@ class Planner {
     std::map<fs::path, AbsentEdits> absent;
     for (const FilePast& past : pasts_) {
       if (!is_mixed(past) || !past.has(Whose::turns)) continue;
-      const auto edits = edits_in(past);
-      if (!edits || edits->empty()) continue;
-      const auto may_be_in = [all = *edits](const FileState& state) {
-        return state.exists && has_any(state, all) != false;
+      bool is_whole = true;
+      const auto edits = edits_in(past, is_whole);
+      if (!is_whole || edits.empty()) continue;
+      const auto may_be_in = [edits](const FileState& state) {
+        return state.exists && has_any(state, edits) != false;
       };
       const fs::path place = work_.workspace / past.path();
       if (may_be_in(look_in_place(place))) continue;
@@ -647,7 +678,7 @@ class Planner {
       }
     }
     for (const std::string& path : merged) {
-      leave(path, "It had conflicts then, and their merge has ended since");
+      leave(path, kMergeHasEnded);
     }
   }
   static bool has_conflicts(std::string_view text) {

@@ -750,6 +750,11 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"echo mine | tee b > new; git add .; echo later > b; git rm -q app/a",
             "git reset -q --hard; git gc -q --prune=now"},
            {"echo mine | tee b > mine; rm app/a", "git add -A"},
+           {"echo mine > b; git add b; echo later > b",
+            "git rm -qf --cached b docs/new; git update-index --chmod=+x app/a"},
+           {"echo 3 > b",
+            "echo 2 > docs/new; git add .; echo 1 > docs/new; git apply --cached <<< "
+            "$'--- a/b\\n+++ b/b\\n@@ -1 +1 @@\\n-3\\n+4'"},
            {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"},
            // A commit that concludes a merge without its files would undo them for everybody.
            {theirs, "git merge -q side || :"},
@@ -758,6 +763,14 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {theirs + "git merge -q side || :", "echo 4 > b"},
            {theirs + "git merge -q side || :", "echo 4 > b; git add b"},
            {theirs + "git merge -q side || true", "git checkout -q --ours b; git add b"},
+           {theirs + "git merge -q side || true", "rm b"},
+           {theirs + "git rm -q b; git commit -qm 4; git merge -q side || true", "git add b"},
+           {"git checkout -qb side; git mv b b1; git commit -qm 2; git checkout -q -; git mv b b2; "
+            "git commit -qm 3; git merge -q side || true",
+            "git rm -qf b b1 b2"},
+           {"git checkout -qb side; git rm -q b; git commit -qm 2; git checkout -q -; echo 3 > b; "
+            "git commit -qam 3",
+            "git merge -q side || true"},
            {theirs + "git merge -q side || echo 3 > b; git add b", "echo 4 > b"},
            {theirs + "echo 4 > app/a", "git pull -q --rebase --autostash . side || :"},
            {theirs + "git rebase -q side || :", "echo 4 > b; git add b"}}) {
@@ -784,11 +797,11 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
                      .unseen = {{edited_at + 2 * kClockTick, now.captured_at_ms}},
                      .edits = edits};
     done.add_now(now);
-    const RestorePlan plan = plan_restore(done);
+    RestorePlan plan = plan_restore(done);
     apply(plan);
     std::vector<std::string> back = plan.restored;
     back.insert(back.end(), plan.removed.begin(), plan.removed.end());
-    tidy_index(done, back);
+    tidy_index(done, back, plan.left);
     EXPECT_EQ(in_shell(look), files) << command;
     EXPECT_EQ(in_shell(staged), index) << command;
   }
@@ -953,12 +966,12 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     const CheckpointSnapshot now = done.moments.back();
     done.moments.pop_back();
     done.add_now(now);
-    const RestorePlan plan = plan_restore(done);
+    RestorePlan plan = plan_restore(done);
     EXPECT_EQ(plan.restored, it.restored) << it.command;
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
     EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
-    tidy_index(done, plan.restored);
+    tidy_index(done, plan.restored, plan.left);
     if (!it.left.empty()) continue;
     EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
   }

@@ -143,7 +143,9 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       // Checkpoints tell what commands have moved.
       if (!it.moved_from.empty() && (!moments.empty() || !it.turn_id)) {
         const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
-        if ((!it.turn_id || session != session_id) && old && now) renamed[*old] = *now;
+        const bool is_theirs = session == session_id && it.turn_id;
+        if (old && now && !is_theirs) renamed[*old] = *now;
+        if (old && now && is_theirs && !it.is_gone && goes(it)) moved[*old] = *now;
         continue;
       }
       if (it.file_path) {

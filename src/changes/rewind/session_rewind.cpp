@@ -222,14 +222,6 @@ const TurnCheckpointRecord* next_checkpoint(const std::vector<TurnCheckpointReco
   return nullptr;
 }
 
-// Whether that is the same branch, which has got another name.
-bool is_renamed(const GitDirectories& git, const std::string& before, const std::string& now) {
-  const std::string log = read_file(git.shared / "logs/refs/heads" / now).value_or("");
-  return log.find("renamed refs/heads/" + before + " to ") != log.npos &&
-         !run_git(git.top, {"show-ref", "--verify", "--quiet", "refs/heads/" + before})
-              .status.success();
-}
-
 // The files of another branch aren't what turns have done.
 void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
   // A new branch at the same commit has the same files.
@@ -238,9 +230,15 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
     return snapshot.git_branch ? "the branch '" + *snapshot.git_branch + "'" : "no branch";
   };
   const auto git = git_directories(now.workspace_path);
-  if (git && then.git_branch && now.git_branch &&
-      is_renamed(*git, *then.git_branch, *now.git_branch)) {
-    return;
+  std::string way_back;
+  if (git && then.git_branch &&
+      !run_git(git->top, {"show-ref", "--verify", "--quiet", "refs/heads/" + *then.git_branch})
+           .status.success()) {
+    // It may be the same branch, which has got another name.
+    const fs::path logs = git->shared / "logs/refs/heads";
+    const auto log = now.git_branch ? read_file(logs / *now.git_branch) : std::nullopt;
+    if (log && log->find("renamed refs/heads/" + *then.git_branch + " to ") != log->npos) return;
+    way_back = fill_in(" by \"git switch -c {} {}\"", *then.git_branch, *then.git_head);
   }
   if (git && git->under_way().contains("rebase")) {
     throw Failure(
@@ -248,9 +246,9 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
         "\"git rebase --abort\", or take back the conversation only");
   }
   throw Failure(
-      fill_in("The project was on {} then, and is on {} now. Switch back to it first, or "
+      fill_in("The project was on {} then, and is on {} now. Switch back to it first{}, or "
               "take back the conversation only",
-              name(then), name(now)));
+              name(then), name(now), way_back));
 }
 
 // The files that have changed while one of these ran, but for what others have on record. The user
@@ -560,9 +558,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   lock.reset();
   const std::vector<std::string> gone_back = done.files();
-  if (!tidy_index(files.work, gone_back, files.plan.renamed)) {
-    done.left.emplace("git index", "Git couldn't change it, so what went may still be staged");
-  }
+  tidy_index(files.work, gone_back, done.left, files.plan.renamed);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", [&] { step(); });

@@ -42,21 +42,42 @@ class Timeline {
       // Of what the next one has left out, the last knows at least what has become.
       if (at + 1 < last_ && moments_.has_gaps(at + 1)) find_between(at, last_);
     }
+    // Without checkpoints all that commands have done to edited files is on record.
+    const bool is_on_record =
+        work_.moments.empty() && std::ranges::all_of(work_.unseen, &RetiredWork::Span::is_watched);
     // What no checkpoint has, as what git is to ignore.
     for (const auto& [path, edits] : work_.edits) {
       if (!work_.moments.empty() && work_.held_at(last_, path)) continue;
       Row& row = rows_[path];
       if (work_.moments.empty()) add_steps(row, path, steps_of(path));
       const fs::path place = work_.workspace / path;
-      add(row, {{path, digest_at(place)}, now_ms(), now_ms(), change_time(place)});
+      add(row, {{path, digest_at(place)}, now_ms(), now_ms(), change_time(place)}, is_on_record);
     }
-    std::vector<FilePast> all;
-    for (auto& [path, row] : rows_) {
-      if (row.past.has(Whose::turns) || row.past.has(Whose::unclear)) {
-        all.push_back(std::move(row.past));
+    return take_rows();
+  }
+
+  std::vector<FilePast> find_staged() {
+    FilePaths paths;
+    for (const CheckpointSnapshot& moment : work_.moments) {
+      for (const CheckpointFileRecord& it : moment.files) {
+        if (!it.in_index().empty()) paths.insert(it.path);
       }
     }
-    return all;
+    for (const std::string& path : paths) {
+      for (std::size_t moment = 0; moment < work_.moments.size(); ++moment) {
+        if (moments_.leaves_out(moment, path)) continue;
+        const CheckpointFileRecord* const file = moments_.record(moment, path);
+        Row& row = rows_[path];
+        const std::uint64_t since = row.last.at, at = moments_.time(moment);
+        // Who saves or renames a file stages nothing.
+        const bool is_claimed =
+            std::ranges::any_of(of_file(work_.others, path), [&](const TurnStep& it) {
+              return since < it.begun_at_ms && it.begun_at_ms <= at && is_claim(it);
+            });
+        add(row, {{path, file ? file->in_index() : ""}, moments_.begin(moment), at}, is_claimed);
+      }
+    }
+    return take_rows();
   }
 
  private:
@@ -68,17 +89,37 @@ class Timeline {
   struct Step {
     const TurnStep* it;
     Whose whose;
+    // When the tool ran whose doing is on record as this edit, if it is that of a command.
+    std::optional<RetiredWork::Span> tool;
   };
+
+  std::vector<FilePast> take_rows() {
+    std::vector<FilePast> all;
+    for (auto& [path, row] : rows_) {
+      if (row.past.has(Whose::turns) || row.past.has(Whose::unclear)) {
+        all.push_back(std::move(row.past));
+      }
+    }
+    return all;
+  }
+
+  // Whether somebody has staged or committed the file as it is.
+  static bool is_claim(const TurnStep& step) {
+    return step.after == step.before && !step.after.empty();
+  }
 
   // The steps on a file, in order.
   std::vector<Step> steps_of(const std::string& path) const {
     std::vector<Step> steps;
-    for (const TurnStep& it : of_file(work_.edits, path)) steps.push_back({&it, Whose::turns});
-    for (const TurnStep& it : of_file(work_.others, path)) steps.push_back({&it, Whose::others});
+    for (const Whose whose : {Whose::turns, Whose::others}) {
+      for (const TurnStep& it : of_file(whose == Whose::turns ? work_.edits : work_.others, path)) {
+        steps.push_back({&it, whose, tool_around(it, whose)});
+      }
+    }
     if (work_.is_untimed) return steps;
     // What a tool has left when it was over may end with an edit of somebody else.
-    std::ranges::stable_sort(steps, {}, [&](const Step& it) {
-      return std::pair(it.it->begun_at_ms, tool_around(*it.it, it.whose).has_value());
+    std::ranges::stable_sort(steps, {}, [](const Step& it) {
+      return std::pair(it.it->begun_at_ms, it.tool.has_value());
     });
     return steps;
   }
@@ -89,11 +130,10 @@ class Timeline {
     const TurnStep& it = *step.it;
     const std::uint64_t time =
         step.whose == Whose::others && it.ended_at_ms > 0 ? it.ended_at_ms : it.begun_at_ms;
-    const bool is_claim = it.after == it.before && !it.after.empty();
     std::size_t then = work_.is_untimed ? 0 : last_;
     while (then > 0 && moments_.begin(then) > time + kClockTick) --then;
     // Nobody knows when a file was removed, but that what was removed had come before.
-    while (then <= last_ && !is_claim &&
+    while (then <= last_ && !is_claim(it) &&
            (it.after.empty() ? it.found_at_ms : it.begun_at_ms) <= moments_.time(then) &&
            work_.held_at(then, path) == it.after) {
       --then;
@@ -186,17 +226,15 @@ class Timeline {
   }
 
   void add_steps(Row& row, const std::string& path, const std::vector<Step>& steps) {
-    for (const auto& [step, whose] : steps) {
+    for (const auto& [step, whose, tool] : steps) {
       // What a tool has found was there before the first edit that others have made beside it.
-      const auto tool = tool_around(*step, whose);
       if (row.is_begun || !tool || tool->begin > steps.front().it->begun_at_ms ||
           step->before == kUnknown) {
         continue;
       }
       add(row, {{path, step->before}, tool->begin, tool->begin, step->found_at_ms});
     }
-    for (const auto& [step, whose] : steps) {
-      const auto tool = tool_around(*step, whose);
+    for (const auto& [step, whose, tool] : steps) {
       const std::uint64_t begin = tool ? tool->begin : step->begun_at_ms;
       // A writer who has died may have left anything.
       const bool is_cut_off = step->ended_at_ms == 0 && whose == Whose::others;
@@ -223,7 +261,7 @@ class Timeline {
         continue;
       }
       if (row.last.file.text != left.file.text) {
-        PastChange change{row.last.file, left.file, whose};
+        PastChange change{.before = row.last.file, .after = left.file, .whose = whose};
         if (is_cut_off) {
           change.whose = Whose::unclear;
           change.why = kOthersToo;
@@ -235,7 +273,6 @@ class Timeline {
     }
   }
 
-  // When the tool ran whose doing is on record as one edit, if it is that of a command.
   std::optional<RetiredWork::Span> tool_around(const TurnStep& edit, Whose whose) const {
     for (const RetiredWork::Span& it : work_.unseen) {
       if (whose == Whose::turns && it.is_watched && edit.was_left_by_tool(it.begin, it.end))
@@ -258,7 +295,7 @@ class Timeline {
     if (row.last.file.text != now.file.text) {
       const Seen last = row.last;
       if (is_others) {
-        push(row, {last.file, now.file, Whose::others});
+        push(row, {.before = last.file, .after = now.file});
         row.last = std::move(now);
       } else {
         add_change(row, last, std::move(now), "");
@@ -309,7 +346,7 @@ class Timeline {
     auto& all = row.past.changes;
     if (!all.empty() && change.whose != Whose::unclear && all.back().whose == change.whose &&
         all.back().after.text == change.before.text) {
-      all.back().after = std::move(change.after);
+      all.back().between.push_back(std::exchange(all.back().after, std::move(change.after)));
       if (all.back().before.text == all.back().after.text) all.pop_back();
       return;
     }
@@ -335,12 +372,12 @@ class Timeline {
     if (!ran || work_.is_untimed || work_.ran_beside(path, from.since, when.end)) return;
     change.is_brought = work_.brought.contains(path);
     if (change.is_brought) return;
-    const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
+    change.is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
       return it.is_unkept && from.at < it.begin && it.begin <= when.end + kClockTick;
     });
-    change.why = is_unkept ? kUnkept : kSavedSince;
-    change.is_of_both = is_unkept;
-    if (!is_unkept && ran_then) change.whose = Whose::turns;
+    change.why = change.is_unkept ? kUnkept : kSavedSince;
+    change.is_of_both = change.is_unkept;
+    if (!change.is_unkept && ran_then) change.whose = Whose::turns;
   }
 
   // Whether tools may have run between these times of which nobody has told.
@@ -389,5 +426,8 @@ bool FilePast::has(Whose whose) const {
 }
 
 std::vector<FilePast> pasts_of(const RetiredWork& work) { return Timeline(work).find(); }
+std::vector<FilePast> staged_pasts_of(const RetiredWork& work) {
+  return Timeline(work).find_staged();
+}
 
 }  // namespace brask

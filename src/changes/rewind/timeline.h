@@ -17,6 +17,8 @@ enum class Whose { turns, others, unclear };
 // Why a file stays.
 inline constexpr const char* kOthersToo =
     "Somebody else may have changed it as well, and nobody can tell these changes apart";
+inline constexpr const char* kMergeHasEnded =
+    "It had conflicts then, and their merge has ended since";
 
 // A file as it was at one time.
 struct FileThen {
@@ -31,11 +33,13 @@ struct FileThen {
 
 struct PastChange {
   FileThen before, after;
+  std::vector<FileThen> between = {};  // if it was made in several steps
   Whose whose = Whose::others;
   const char* why = nullptr;  // nobody can tell whose it is
   // Whether the turns have changed the file for sure, and somebody else may have as well.
   bool is_of_both = false;
   bool is_brought = false;    // with commits made elsewhere; the rest is the turns'
+  bool is_unkept = false;     // the turns', or somebody's right before, of which nothing was kept
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 
   bool is_move() const { return before.path != after.path; }
@@ -55,5 +59,8 @@ struct FilePast {
 // edit. One that nobody has on record is that of the turns if a tool of theirs was at work when the
 // file got its time that may change any without a word, such as a command, and nobody else was.
 std::vector<FilePast> pasts_of(const RetiredWork& work);
+
+// The same of what git's index has had of files, as CheckpointFileRecord::in_index() tells it.
+std::vector<FilePast> staged_pasts_of(const RetiredWork& work);
 
 }  // namespace brask

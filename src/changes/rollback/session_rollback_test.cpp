@@ -572,6 +572,27 @@ TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
   EXPECT_TRUE(review.index().sessions.at(id).operations.empty());
 }
 
+// He has gone on in the file, and nothing has kept it at the place between.
+TEST_F(RollbackTest, LeavesAFileWhereTheUserHasMovedItOn) {
+  const std::string base = "1\n2\n3\n4\n", edited = "1\n2\n3\nagent\n";
+  work.write("part/file", base);
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/file", edited);
+  record(0, {"part/file", {true, {}, base}, {true, {}, edited}});
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    fs::rename(work / "part/file", work / "part/moved");
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(work / "part/moved", work / "part/his");
+  work.write("part/his", "his\n" + edited);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/his"), "his\n" + base) << write_json(done);
+  EXPECT_EQ(std::distance(fs::directory_iterator(work / "part"), {}), 1);
+}
+
 // It isn't one that the turn has made.
 TEST_F(RollbackTest, KeepsAMovedFileThatEditsHaveLeftAsItWas) {
   work.write("part/his", "1");
@@ -607,6 +628,47 @@ TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMoved) {
     if (user_moves_it_on) fs::rename(work / "part/moved", work / "part/users");
     const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
     EXPECT_EQ(std::distance(fs::directory_iterator(work / "part"), {}), 1) << write_json(done);
+  }
+}
+
+// Nobody else knows any more where it stood. What the answer says to do is done here.
+TEST_F(RollbackTest, SaysHowABranchComesBack) {
+  const auto in_shell = [&](const std::string& lines) {
+    return brask::run({.program = "sh", .arguments = {"-ec", lines}, .directory = work.path()})
+        .text;
+  };
+  in_shell(
+      "git config user.name A; git config user.email a@b; echo 1 > part/file;"
+      "git switch -qc other; git commit -qam 1; git switch -qc his; git commit -qam 2 "
+      "--allow-empty");
+  const std::string look = "git status -sb; git for-each-ref refs/heads";
+  std::uint32_t turn = 0;
+  for (const std::string line :
+       {"git branch -D other", "git branch -f other other~", "git reset -q --hard HEAD~",
+        "git commit -q --amend --allow-empty -m new", "git switch -q other; git branch -D his"}) {
+    const std::string before = in_shell(look);
+    capture(turn, TurnCheckpointBoundary::before_turn);
+    {
+      const auto command =
+          recorder().watch({id, "t" + std::to_string(turn), turn + 1, "ExecCommand"});
+      in_shell(line);
+    }
+    capture(turn, TurnCheckpointBoundary::after_turn);
+    save(turn);
+    std::string told;
+    try {
+      const Json done =
+          rewind("t" + std::to_string(turn), RewindWorkspaceScope::conversation_and_workspace);
+      told = write_json(done["unrestoredReasons"]);
+    } catch (const Failure& refusal) {
+      told = refusal.what();
+    }
+    const std::size_t begin = told.find("git ", told.find(". ")),
+                      end = told.find_first_of("\\\"", begin);
+    ASSERT_NE(end, told.npos) << line << told;
+    in_shell(told.substr(begin, end - begin));
+    EXPECT_EQ(in_shell(look), before) << line << "; " << told;
+    ++turn;
   }
 }
 
@@ -941,6 +1003,18 @@ TEST_P(WithoutCheckpoints, FollowsAFileThatTheUserRenamesBetweenTwoEdits) {
   save(1);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(read_file(work / "part/renamed"), "1\n2\n3\n") << write_json(done);
+}
+
+// No time says that he has removed it after the command.
+TEST_P(WithoutCheckpoints, BringsNothingBackThatTheUserHasRemoved) {
+  edit(0, "Write", "0", "1");
+  edit(1, "ExecCommand", "1", "2");
+  fs::remove(work / "part/file");
+  try {
+    rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  } catch (const Failure&) {
+  }
+  EXPECT_FALSE(fs::exists(work / "part/file"));
 }
 
 // The first turn has removed the file, and that was taken back.

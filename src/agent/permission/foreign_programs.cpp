@@ -119,19 +119,13 @@ bool runs_programs_of_its_own(const path& directory, const std::vector<GitSettin
 
 bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,
                     GitRunner runner, const Surroundings& around) {
-  try {
-    const bool is_others = runner == GitRunner::others;
-    const bool looks_at_files = contains(kLookAtFiles, subcommand);
-    return (is_others || looks_at_files) && any_repository(directory, around, [&](const path& it) {
-             const auto settings = settings_of_repository(it, around);
-             return !settings || (is_others && runs_programs_of_its_own(it, *settings)) ||
-                    (looks_at_files && hands_files_to_others(it, *settings, secrets, around));
-           });
-  } catch (const Failure&) {
-    return true;
-  } catch (const std::system_error&) {
-    return true;  // there is no git, or no such directory
-  }
+  const bool is_others = runner == GitRunner::others;
+  const bool looks_at_files = contains(kLookAtFiles, subcommand);
+  return (is_others || looks_at_files) && any_repository(directory, around, [&](const path& it) {
+           const auto settings = settings_of_repository(it, around);
+           return !settings || (is_others && runs_programs_of_its_own(it, *settings)) ||
+                  (looks_at_files && hands_files_to_others(it, *settings, secrets, around));
+         });
 }
 
 std::string without_foreign_programs(std::string text) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <span>
-#include <system_error>
 
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
@@ -38,7 +37,9 @@ constexpr Subcommands kSubcommands[] = {
     {Shows::patches_if_asked, Reads::always, "status"},
     {Shows::changes, Reads::always, "blame diff log show"},
     {Shows::anything, Reads::never,
-     "archive cat-file format-patch notes reflog send-pack show-ref subtree"},
+     "annotate archive cat-file diff-files diff-index diff-tree difftool fast-export format-patch "
+     "merge-file merge-tree notes range-diff reflog rerere send-pack show-ref subtree unpack-file "
+     "whatchanged"},
     {Shows::anything, Reads::always, "grep"},
 };
 
@@ -378,7 +379,7 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
 bool GitCall::may_show_text() const {
   const auto& words = command.words;
   const Subcommands* const known = find_subcommand(subcommand());
-  if (words.size() < 2 || (known && known->shows == Shows::nothing)) return false;
+  if (!known || known->shows == Shows::nothing) return false;
   const std::span given = std::span(words).subspan(2);
   const bool is_stash = words[1].text == "stash" && !given.empty();
   if (words[1].text == "reflog" || (is_stash && given[0].text == "list")) {
@@ -386,7 +387,7 @@ bool GitCall::may_show_text() const {
     log.words[1].text = "log";
     return !only_tells_of_changes(log);
   }
-  if (!known || known->shows != Shows::patches_if_asked) return !only_tells_of_changes(command);
+  if (known->shows != Shows::patches_if_asked) return !only_tells_of_changes(command);
   if (words[1].text == "status") return has_option(given, "v", {"verbose"});
   const bool shows_stash = is_stash && given[0].text == "show";
   return has_option(given, "", {"patch"}) ||
@@ -441,32 +442,26 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
   }
   const bool has_named_all = is_blame || (name == "show" && is_blank(objects) && names_files);
   if (!top || has_named_all || !shown.is_all) return shown;
-  try {
-    shown.is_all = !names_file_contents(directory, std::move(objects), around);
-    if (name == "cat-file") {
-      shown.is_all &= std::ranges::all_of(words, [](const ShellWord& word) {
-        return !word.text.starts_with('-') || word.text.size() == 2;
-      });
-      return shown;
-    }
-    const bool only_names = name == "show" && only_names_changes(std::span(words).subspan(2), name);
-    if (!shown.is_all || only_names) return shown;
-    const auto changed = names_of_shown(*this, around);
-    if (!changed) {
-      shown.is_all = false;
-      return shown;
-    }
-    // What tells of a commit stands in lines before the first name.
-    for (const std::string_view record : split_records(*changed)) {
-      const std::string_view file = record.substr(record.rfind('\n') + 1);
-      // Searches name the revision as well, and begin where they run.
-      shown.files.push_back(name == "grep" ? directory / file.substr(file.find(':') + 1)
-                                           : *top / file);
-    }
-  } catch (const Failure&) {
+  shown.is_all = !names_file_contents(directory, std::move(objects), around);
+  if (name == "cat-file") {
+    shown.is_all &= std::ranges::all_of(words, [](const ShellWord& word) {
+      return !word.text.starts_with('-') || word.text.size() == 2;
+    });
+    return shown;
+  }
+  const bool only_names = name == "show" && only_names_changes(std::span(words).subspan(2), name);
+  if (!shown.is_all || only_names) return shown;
+  const auto changed = names_of_shown(*this, around);
+  if (!changed) {
     shown.is_all = false;
-  } catch (const std::system_error&) {
-    shown.is_all = false;
+    return shown;
+  }
+  // What tells of a commit stands in lines before the first name.
+  for (const std::string_view record : split_records(*changed)) {
+    const std::string_view file = record.substr(record.rfind('\n') + 1);
+    // Searches name the revision as well, and begin where they run.
+    shown.files.push_back(name == "grep" ? directory / file.substr(file.find(':') + 1)
+                                         : *top / file);
   }
   return shown;
 }

@@ -175,22 +175,17 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   return seen;
 }
 
-// Lines with aliases of git say then what these stand for. Gives that, for the rules.
-Intents open_aliases(Intents& intents, const WorkingDirectory& root, const Surroundings& around) {
+// What the aliases of git in these lines stand for.
+Intents meant_by_aliases(const Intents& intents, const WorkingDirectory& root,
+                         const Surroundings& around) {
   Intents meant;
-  for (PermissionIntent& intent : intents) {
+  for (const PermissionIntent& intent : intents) {
     const auto* shell = intent.as<ExecShellIntent>();
     if (!shell || shell->command.find("git") == std::string::npos) continue;
-    ExecShellIntent open = *shell;
-    auto found = without_aliases(std::string(trim(open.command)),
-                                 around.directory_of(open.workdir, root), around);
-    for (std::string& line : found.more) {
-      open.command = std::move(line);
-      meant.push_back(open);
+    const path directory = around.directory_of(shell->workdir, root);
+    for (std::string& line : meant_by_aliases(shell->command, directory, around)) {
+      meant.push_back(ExecShellIntent{std::move(line), shell->workdir, shell->powershell});
     }
-    if (!found.line) continue;
-    open.command = *std::move(found.line);
-    intent = std::move(open);
   }
   return meant;
 }
@@ -245,7 +240,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   const bool has_rules =
       std::ranges::any_of(standing.rules, [](const auto& rules) { return !rules.empty(); });
   if (has_rules && rule != deny) {
-    const Intents meant = open_aliases(intents, paths.root(), around);
+    const Intents meant = meant_by_aliases(intents, paths.root(), around);
     if (!meant.empty()) rule = stricter(rule, effect_of(standing.rules, tool, meant, paths));
     intents.insert(intents.end(), meant.begin(), meant.end());
     // It runs as it is written, and not in the way that keeps git from doing more than looking.

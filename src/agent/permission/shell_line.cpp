@@ -315,9 +315,6 @@ class LineReader {
         if (in_word_) return add(c);
         is_odd();
         return rest_.remove_prefix(std::min(rest_.find('\n'), rest_.size()));  // a comment
-      case '\0':
-        is_odd();
-        return add(c);
       default:
         return read_plain(c);
     }
@@ -390,7 +387,6 @@ class LineReader {
     const char c = take();
     if (c == '`') return read_inner(rest_.find('`'));
     if (c == '$') return read_dollar(true);
-    if (c == '\0') is_odd();
     if (c != '\\') return add(c);
     if (skip("\n")) return is_odd();
     if (next() == '$') {

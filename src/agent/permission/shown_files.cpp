@@ -269,41 +269,6 @@ std::vector<std::string> meant_by_alias(const std::string& name, const ShellLine
   return meant;
 }
 
-// As without_aliases(), but for aliases that stand for others.
-WithoutAliases with_open_aliases(const std::string& text, const path& directory,
-                                 const Surroundings& around) {
-  const ShellLine line = read_line(text);
-  WithoutAliases found;
-  struct Alias {
-    std::size_t end, size;  // of the word
-    std::string meant;
-  };
-  std::vector<Alias> aliases;
-  bool is_whole = line.is_clear;
-  LineWalk walk(line, directory, around);
-  walk.run([&](const ShellCommand& command, const path& place) {
-    const auto git = walk.git_call(command, place);
-    if (!git || !git->is_there || !git->may_be_alias()) return false;
-    const std::string name(git->subcommand());
-    const std::vector<std::string> meanings = meant_by_alias(name, line, git->directory, around);
-    if (meanings.empty()) return false;
-    const std::string& meant = meanings.front();
-    const bool is_line = meant.starts_with('!');
-    const std::size_t end = git->command.words[1].end;
-    aliases.push_back({end, name.size(), meant});
-    is_whole &= meanings.size() == 1 && !is_line && end >= name.size() && end <= text.size() &&
-                text.compare(end - name.size(), name.size(), name) == 0;
-    for (const std::string& it : meanings) found.more.push_back(git->as_aliased(it));
-    return false;
-  });
-  if (!is_whole || aliases.empty()) return found;
-  found.line = text;
-  for (const Alias& it : std::views::reverse(aliases)) {
-    found.line->replace(it.end - it.size, it.size, it.meant);
-  }
-  return found;
-}
-
 // Whether its words name the files that it writes over or removes, if there are any.
 bool says_what_it_changes(const ShellCommand& command) {
   constexpr std::string_view kSayIt[] = {
@@ -561,16 +526,26 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
   });
 }
 
-WithoutAliases without_aliases(const std::string& text, const path& directory,
-                               const Surroundings& around) {
+std::vector<std::string> meant_by_aliases(const std::string& text, const path& directory,
+                                          const Surroundings& around) {
   constexpr std::size_t kMost = 32;
-  WithoutAliases found = with_open_aliases(text, directory, around);
+  std::vector<std::string> lines = {text};
   // What an alias stands for may have others in it.
-  for (std::size_t i = 0; i < found.more.size() && i < kMost; ++i) {
-    std::ranges::move(with_open_aliases(found.more[i], directory, around).more,
-                      std::back_inserter(found.more));
+  for (std::size_t i = 0; i < lines.size() && i < kMost; ++i) {
+    const ShellLine line = read_line(lines[i]);
+    LineWalk walk(line, directory, around);
+    walk.run([&](const ShellCommand& command, const path& place) {
+      const auto git = walk.git_call(command, place);
+      if (!git || !git->is_there || !git->may_be_alias()) return false;
+      const std::string name(git->subcommand());
+      for (const std::string& it : meant_by_alias(name, line, git->directory, around)) {
+        lines.push_back(git->as_aliased(it));
+      }
+      return false;
+    });
   }
-  return found;
+  lines.erase(lines.begin());
+  return lines;
 }
 
 std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,

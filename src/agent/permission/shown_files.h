@@ -61,13 +61,10 @@ bool may_change_any(const ShellLine& line);
 void for_each_file_unsaid(const ShellLine& line, const std::filesystem::path& directory,
                           const std::function<void(const std::filesystem::path& file)>& visit);
 
-// What a line means whose calls to git have aliases that the user or the repository has set.
-struct WithoutAliases {
-  std::optional<std::string> line = {};  // all of it, where that is easy to tell
-  std::vector<std::string> more = {};    // and what each alias stands for
-};
-WithoutAliases without_aliases(const std::string& line, const std::filesystem::path& directory,
-                               const Surroundings& around);
+// The lines for which calls to git stand that are aliases, of the user or the repository.
+std::vector<std::string> meant_by_aliases(const std::string& line,
+                                          const std::filesystem::path& directory,
+                                          const Surroundings& around);
 
 // Where the commands of a line run that call git, as far as anybody can tell: one that can't be
 // told has a blank path.

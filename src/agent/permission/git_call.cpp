@@ -270,15 +270,6 @@ bool only_lists(bool tags, std::span<const ShellWord> arguments) {
   });
 }
 
-// Has a call to git say what the alias stands for that is its subcommand.
-void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias) {
-  const ShellLine meant = read_line("git " + alias);
-  if (meant.commands.empty()) return;
-  const auto& named = meant.commands[0].words;
-  words.erase(words.begin() + 1);
-  words.insert(words.begin() + 1, named.begin() + 1, named.end());
-}
-
 }  // namespace
 
 std::string_view GitCall::subcommand() const {
@@ -358,18 +349,8 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
       const bool is_harmless = contains(kHarmless, option);
       call.is_plain &= is_harmless;
       call.is_there &= is_harmless || option == "-c" || contains(kShowAlike, option);
-      if (takes_next && words[2].text.starts_with("alias.")) {
-        call.aliases.push_back(words[2].text.substr(6));
-      }
     }
     words.erase(words.begin() + 1, words.begin() + (takes_next ? 3 : 2));
-  }
-  for (std::size_t opened = 0; opened < call.aliases.size(); ++opened) {
-    const std::string name = (words.size() > 1 ? words[1].text : "") + "=";
-    const auto alias = std::ranges::find_if(
-        call.aliases, [&](const std::string& it) { return it.starts_with(name); });
-    if (alias == call.aliases.end() || alias->starts_with(name + "!")) break;
-    name_as_aliased(words, alias->substr(name.size()));
   }
   call.command = std::move(command);
   call.directory = std::move(directory);

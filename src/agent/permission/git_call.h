@@ -17,8 +17,6 @@ struct GitCall {
   std::filesystem::path directory;  // where git works, if `is_there`
   bool is_there = true;
   bool is_plain = true;  // no option before the subcommand could change what that does
-  // "NAME=…", as its own options set them. Those for other subcommands are in place already.
-  std::vector<std::string> aliases = {};
 
   std::string_view subcommand() const;
   // Whether that is for showing what is in files, as they are or were.

@@ -161,6 +161,7 @@ struct JudgedProject {
         {"git up origin && echo alias.up status", "nnn"},
         {"git twice", "nnn"},
         {"git -c alias.y='!git push' y", "nnn"},
+        {"git -c alias.y=z -c alias.z=push y", "nnn"},
         {"git config alias.n push && git n", "nnn"},
         {"git config alias.n 'status -s' && git n", "??y"},
         {"git st", "??y"},

@@ -225,8 +225,12 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
         .may_lie_below = [&](const path& it) { return !keeping.lost_with(it.lexically_normal()); },
         .hold_unnamed = false};
   };
-  kept_file_changed(line, directory, hear(true, false), hear(false, false), hear(false, true),
-                    surroundings_here());
+  auto lines = meant_by_aliases(command.command, directory, surroundings_here());
+  lines.push_back(command.command);
+  for (const std::string& it : lines) {
+    kept_file_changed(read_line(it), directory, hear(true, false), hear(false, false),
+                      hear(false, true), surroundings_here());
+  }
   Loss gone{.is_written = std::ranges::any_of(line.commands, refuses_second_names)};
   const auto note_changes = [&](bool also_moved) {
     path whole;

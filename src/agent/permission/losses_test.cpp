@@ -45,6 +45,7 @@ struct LossesTest : testing::Test {
 using Cases = std::vector<std::pair<std::string, std::string>>;
 
 TEST_F(LossesTest, NamesWhatNobodyElseHas) {
+  project.git({"config", "alias.wipe", "clean -fdX"});
   for (const auto& [line, expected] :
        Cases{{"rm -r data", "data"},
              {"rm data/only.csv", "data/only.csv"},
@@ -54,6 +55,7 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
              {"git clean -fdX", ".env, data"},
              {"git clean -fdx -e '*.db'", ".env, data/0.csv, data/1.csv and 3 others"},
              {"git clean -fdxe.env", "data"},
+             {"git wipe", ".env, data"},
              {"rm data/only.csv .env", ".env, data/only.csv"},
              {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
              {"npx --yes rimraf data && npx vite build", "data"},

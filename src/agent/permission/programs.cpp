@@ -600,12 +600,6 @@ Started started_by(const ShellCommand& command) {
   }
   if (const auto git = read_git_call(command, {})) {
     const auto& words = git->command.words;
-    const std::string alias = std::string(git->subcommand()) + "=";
-    for (const std::string& it : git->aliases) {
-      if (it.starts_with(alias + "!")) {
-        started.scripts.push_back(git->as_aliased(it.substr(alias.size())));
-      }
-    }
     const std::string_view runs = git->subcommand() == "submodule" ? "foreach"
                                   : git->subcommand() == "bisect"  ? "run"
                                                                    : "";

@@ -261,9 +261,13 @@ std::vector<std::string> meant_by_alias(const std::string& name, const ShellLine
   std::vector<std::string> meant = {
       std::string(trim(around.git(directory, {"config", "--get", setting}).value_or("")))};
   for (const ShellCommand& command : line.commands) {
-    const auto& words = command.words;
-    const auto set = std::ranges::find(words, setting, &ShellWord::text);
-    if (set != words.end() && set + 1 != words.end()) meant.push_back((set + 1)->text);
+    bool is_set = false;  // by "config alias.NAME MEANING", or by "-c alias.NAME=MEANING"
+    for (const ShellWord& word : command.words) {
+      if (is_set) meant.push_back(word.text);
+      is_set = word.text == setting;
+      if (word.text.starts_with(setting + "="))
+        meant.push_back(word.text.substr(setting.size() + 1));
+    }
   }
   std::erase(meant, "");
   return meant;
@@ -529,6 +533,7 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
 std::vector<std::string> meant_by_aliases(const std::string& text, const path& directory,
                                           const Surroundings& around) {
   constexpr std::size_t kMost = 32;
+  const ShellLine whole = read_line(text);
   std::vector<std::string> lines = {text};
   // What an alias stands for may have others in it.
   for (std::size_t i = 0; i < lines.size() && i < kMost; ++i) {
@@ -538,7 +543,7 @@ std::vector<std::string> meant_by_aliases(const std::string& text, const path& d
       const auto git = walk.git_call(command, place);
       if (!git || !git->is_there || !git->may_be_alias()) return false;
       const std::string name(git->subcommand());
-      for (const std::string& it : meant_by_alias(name, line, git->directory, around)) {
+      for (const std::string& it : meant_by_alias(name, whole, git->directory, around)) {
         lines.push_back(git->as_aliased(it));
       }
       return false;

@@ -65,6 +65,28 @@ std::set<std::string_view> unnamed_among(const std::set<std::string_view>& names
   return unnamed;
 }
 
+// Which new files "git add" takes up.
+std::vector<std::string> question_of_added(std::span<const ShellWord> given) {
+  std::vector<std::string> question = {"ls-files", "-z", "--others", "--full-name"};
+  if (!has_option(given, "f", {"force"})) question.emplace_back("--exclude-standard");
+  question.emplace_back("--");
+  for (const ShellWord& word : given) {
+    if (!word.text.starts_with('-')) question.push_back(word.text);
+  }
+  if (question.back() == "--") question.emplace_back(":/");
+  return question;
+}
+
+// Which files come with these commits that no remote has.
+std::vector<std::string> question_of_pushed(const std::vector<std::string>& commits) {
+  std::vector<std::string> question = {
+      "log",         "-z",           "--ignore-missing", "--format=",
+      "--name-only", "--no-renames", "--diff-filter=A"};
+  question.insert(question.end(), commits.begin(), commits.end());
+  question.insert(question.end(), {"--not", "--remotes", "--"});
+  return question;
+}
+
 // What "git push" sends. What isn't there yet the line makes of the last commit.
 std::vector<std::string> commits_pushed(const GitCall& git, const LineWalk& walk,
                                         const Surroundings& around) {
@@ -160,7 +182,7 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
   };
   if (std::ranges::none_of(line.commands, is_push)) return "";
   std::set<std::string> added, published;
-  bool publishes = false, is_all = true;
+  bool makes_repository = false, publishes = false, is_all = true;
   LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto git = walk.git_call(command, place);
@@ -168,22 +190,17 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
     // Git names files from the top of the working tree.
     const auto add_to = [&](std::set<std::string>& secrets, std::vector<std::string> question) {
       const auto names = around.git(git->directory, std::move(question));
-      is_all &= names.has_value();
+      // Elsewhere than in a repository nothing is published.
+      is_all &= names || (!makes_repository && !around.top_of_tree(git->directory));
       for (const std::string_view name : split_records(names ? *names : std::string_view())) {
         if (looks_secret(name)) secrets.emplace(name);
       }
     };
     const auto given = std::span(git->command.words).subspan(2);
     const std::string_view name = git->subcommand();
+    makes_repository |= name == "init";
     if (name == "add") {
-      std::vector<std::string> question = {"ls-files", "-z", "--others", "--full-name"};
-      if (!has_option(given, "f", {"force"})) question.emplace_back("--exclude-standard");
-      question.emplace_back("--");
-      for (const ShellWord& word : given) {
-        if (!word.text.starts_with('-')) question.push_back(word.text);
-      }
-      if (question.back() == "--") question.emplace_back(":/");
-      add_to(added, std::move(question));
+      add_to(added, question_of_added(given));
     } else if (name == "commit") {
       add_to(added, {"diff", "-z", "--cached", "--name-only", "--no-renames", "--diff-filter=A"});
       published.merge(added);
@@ -191,12 +208,7 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
       const std::vector<std::string> commits = commits_pushed(*git, walk, around);
       if (commits.empty()) return false;
       publishes = true;
-      std::vector<std::string> question = {
-          "log",         "-z",           "--ignore-missing", "--format=",
-          "--name-only", "--no-renames", "--diff-filter=A"};
-      question.insert(question.end(), commits.begin(), commits.end());
-      question.insert(question.end(), {"--not", "--remotes", "--"});
-      add_to(published, std::move(question));
+      add_to(published, question_of_pushed(commits));
     }
     return false;
   });

@@ -56,7 +56,12 @@ TEST(UnnamedSecrets, AreToldBeforeTheyArePublished) {
   EXPECT_EQ(said("git push"), "");
   EXPECT_EQ(said("git add . && git commit -m x && git push -u origin main"), one);
   project.write(".git/HEAD", "");
-  EXPECT_NE(said("git push").find("nobody could look"), std::string::npos);
+  const std::string unknown =
+      "it publishes files, and nobody could look whether secrets are among them";
+  EXPECT_EQ(said("git push"), unknown);
+  std::filesystem::remove_all(project / ".git");
+  EXPECT_EQ(said("(cd there && git add . && git commit -m x && git push)"), "");
+  EXPECT_EQ(said("git init && git add . && git commit -m x && git push o main"), unknown);
 }
 
 // What a pattern finds nobody has named.

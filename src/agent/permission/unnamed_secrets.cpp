@@ -1,6 +1,7 @@
 #include "agent/permission/unnamed_secrets.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <set>
 #include <span>
@@ -26,12 +27,13 @@ using std::filesystem::path;
 // Where a pattern for names begins; npos when it is a plain name.
 std::size_t pattern_in(const std::string& name) { return name.find_first_of("*?["); }
 
-// The file of "FILE:12:text" and "HEAD:FILE:text", if it's one.
-std::string_view file_of(std::string_view found) {
-  const std::string_view first = take_until(':', found);
-  if (first.find_first_of("/. ") != first.npos || found.find(':') == found.npos) return first;
-  const std::string_view second = take_until(':', found);
-  return second.find_first_not_of("0123456789") == second.npos ? first : second;
+// One of them is the file in "FILE:12:text" and "HEAD:FILE:text".
+std::array<std::string_view, 2> names_in(std::string_view found) {
+  std::array<std::string_view, 2> names;
+  for (std::string_view& name : names) {
+    if (found.find(':') != found.npos) name = take_until(':', found);
+  }
+  return names;
 }
 
 // Which of the names are files where a command has searched, and unnamed there.
@@ -142,11 +144,11 @@ std::string said_of_secret_matches(std::string_view first) {
 
 bool hide_secret_matches(const ExecShellIntent& command, WorkspacePort& workspace,
                          std::string& output) {
-  std::set<std::string_view> files, secrets;
+  std::set<std::string_view> known, secrets;
   for (std::string_view rest = output; !rest.empty();) {
-    const std::string_view text = take_until('\n', rest), file = file_of(text);
-    const bool is_new = file.size() < text.size() && files.insert(file).second;
-    if (is_new && looks_secret(file)) secrets.insert(file);
+    for (const std::string_view name : names_in(take_until('\n', rest))) {
+      if (known.insert(name).second && looks_secret(name)) secrets.insert(name);
+    }
   }
   if (secrets.empty()) return false;
   try {
@@ -157,16 +159,17 @@ bool hide_secret_matches(const ExecShellIntent& command, WorkspacePort& workspac
     // The same; whoever waits next hears of it.
   }
   std::string shown;
-  std::string_view secret;  // the last one
+  std::string_view secret;  // with which the last one begins
   for (std::string_view rest = output; !rest.empty();) {
-    const std::string_view whole = rest, text = take_until('\n', rest), file = file_of(text);
-    // Lines around a match are "FILE-13-text".
-    const bool is_around =
-        !secret.empty() && text.starts_with(secret) && text.substr(secret.size()).starts_with('-');
-    if (is_around || (file.size() < text.size() && secrets.contains(file))) {
-      if (secret.empty()) shown += "... (" + said_of_secret_matches(file) + ")\n";
-      if (!is_around) secret = file;
-    } else {
+    const std::string_view whole = rest, text = take_until('\n', rest);
+    const auto names = names_in(text);
+    const auto* const found =
+        std::ranges::find_if(names, [&](std::string_view name) { return secrets.contains(name); });
+    if (found != names.end()) {
+      if (secret.empty()) shown += "... (" + said_of_secret_matches(*found) + ")\n";
+      secret = {text.begin(), found->end()};
+      // Lines around a match are "FILE-13-text".
+    } else if (secret.empty() || !text.starts_with(std::string(secret) + "-")) {
       shown += whole.substr(0, whole.size() - rest.size());
     }
   }

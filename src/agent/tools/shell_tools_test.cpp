@@ -100,6 +100,11 @@ TEST(ShellTools, ShowNoMatchesFromFilesThatAreCalledLikeSecrets) {
   for (const char* file : {"login.tsx", "kunden/zugang.txt", "secrets/notes.txt"}) {
     bench.workspace.write_file(std::string("site/") + file, "1\nPassword tr0ub4dor\n3\n");
   }
+  run({.program = "sh",
+       .arguments = {"-c",
+                     "git init -q && git add . && git -c user.name=a -c user.email=a@b commit -qm a"
+                     " && git update-ref refs/remotes/origin/main HEAD"},
+       .directory = bench.workspace.root_path() / "site"});
   bench.workspace.write_file("site/readme.txt", "Passwords etc.: Password tr0ub4dor\n");
   struct Case {
     const char* line;
@@ -112,6 +117,7 @@ TEST(ShellTools, ShowNoMatchesFromFilesThatAreCalledLikeSecrets) {
                          {"cd kunden && grep -n Password * /dev/null", 0, false},
                          {"find . -name '*.txt' | xargs grep Password", 1, false},
                          {"grep -rn Password kunden", 0, false},
+                         {"git grep -C1 Password origin/main", 1, false},
                          {"grep -rn Password secrets", 1, true},
                          {"grep -H Password kunden/zugang.txt", 1, true},
                          {"grep Password readme.txt", 1, true},
@@ -151,7 +157,7 @@ TEST(ShellTools, ShowNoMatchesFromFilesThatAreCalledLikeSecrets) {
   bench.workspace.look = [](const auto&) -> std::optional<std::string> {
     throw WorkspaceError(WorkspaceError::Kind::remote, "the connection is lost");
   };
-  EXPECT_EQ(shown("grep -r Password ."), 2);
+  EXPECT_EQ(shown("grep -r Password ."), 1) << "a text may look like a name";
 }
 
 TEST(ShellTools, FillNoDiskWithOutputs) {

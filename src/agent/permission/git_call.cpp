@@ -37,9 +37,11 @@ constexpr Subcommands kSubcommands[] = {
     {Shows::patches_if_asked, Reads::always, "status"},
     {Shows::changes, Reads::always, "blame diff log show"},
     {Shows::anything, Reads::never,
-     "annotate archive cat-file diff-files diff-index diff-tree difftool fast-export format-patch "
-     "merge-file merge-tree notes range-diff reflog rerere send-pack show-ref subtree unpack-file "
-     "whatchanged"},
+     "annotate archive bundle cat-file credential diff-files diff-index diff-tree difftool "
+     "fast-export format-patch interpret-trailers mailinfo mailsplit merge-file merge-tree "
+     "mergetool notes pack-objects range-diff reflog request-pull rerere send-pack show-ref "
+     "subtree "
+     "unpack-file upload-archive upload-pack whatchanged"},
     {Shows::anything, Reads::always, "grep"},
 };
 

@@ -100,6 +100,7 @@ struct JudgedProject {
         {"[ -f notes.txt ] && git remote -v", "yyy"},
         {"git diff", "yyy"},
         {"git show HEAD:secret.txt", "nnn"},
+        {"git interpret-trailers secret.txt", "nnn"},
         {"npm test && cat secret.txt", "nnn"},
         {"cp secret.txt copy", "nnn"},
         {"cd src && git mv ../secret.txt copy", "nnn"},

@@ -161,11 +161,11 @@ namespace {
 // Whether a program is written in the file, by its name: that is about passwords, and has none.
 bool is_source(std::string_view lower) {
   constexpr std::string_view kEnds[] = {
-      "astro", "c",   "cc",  "clj",  "cpp",  "cs",  "css",  "cxx",   "dart", "erb", "erl",
-      "ex",    "exs", "fs",  "go",   "h",    "hpp", "hs",   "htm",   "html", "hxx", "java",
-      "jl",    "js",  "jsx", "kt",   "less", "lua", "m",    "mjs",   "ml",   "mm",  "php",
-      "pl",    "py",  "pyi", "r",    "rb",   "rs",  "sass", "scala", "scss", "sql", "svelte",
-      "swift", "ts",  "tsx", "twig", "vb",   "vue", "zig"};
+      "astro", "c",    "cc",     "clj",   "cpp",   "cs",   "css",  "cxx",  "dart", "erb",  "erl",
+      "ex",    "exs",  "fs",     "go",    "h",     "haml", "hbs",  "hpp",  "hs",   "htm",  "html",
+      "hxx",   "java", "jl",     "js",    "jsx",   "kt",   "less", "lua",  "m",    "mjs",  "ml",
+      "mm",    "php",  "pl",     "proto", "py",    "pyi",  "r",    "rb",   "rs",   "sass", "scala",
+      "scss",  "sql",  "svelte", "svg",   "swift", "ts",   "tsx",  "twig", "vb",   "vue",  "zig"};
   const std::size_t dot = lower.rfind('.');
   return dot != lower.npos && dot > 0 &&
          std::ranges::find(kEnds, lower.substr(dot + 1)) != std::end(kEnds);

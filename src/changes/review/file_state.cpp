@@ -14,10 +14,9 @@
 #include "base/files/copy_file.h"
 #include "base/files/file_digest.h"
 #include "base/files/file_lock.h"
-#include "base/files/fresh_file.h"
 #include "base/files/is_within.h"
 #include "base/files/read_once.h"
-#include "base/files/replace_file.h"
+#include "base/files/replace_checked.h"
 #include "base/files/take_place.h"
 #include "base/files/unfinished_path.h"
 #include "base/text/merge_lines.h"
@@ -36,65 +35,55 @@ void check(int result) {
   if (result != 0) throw std::system_error(errno, std::generic_category());
 }
 
+void expect(const FileState& expected, const RemoteHost* machine, const fs::path& place) {
+  if (!is_same(look(machine, place), expected)) throw FileConflict(FileConflict::Kind::changed);
+}
+
 // Readers see the old content or the new. What is expected there is looked for when the new one is
-// ready: that takes its time, and somebody may save the file meanwhile. Gives false then.
-bool write_stored(const fs::path& place, const FileState& wanted, const FileState& expected,
-                  const fs::path& name) {
-  const bool is_there = wanted.stored_at == place;
-  const UnfinishedPath staged(name);
-  if (!is_there) copy_file_to(wanted.stored_at, name);
-  const auto alone = lock_directory(place.parent_path());
-  if (!is_same(look_in_place(place), expected)) return false;
-  if (!is_there && expected.exists && !expected.link) {
-    take_place(name, place);
-  } else if (!is_there) {
-    check(::rename(name.c_str(), place.c_str()));
-  }
-  if (wanted.mode) check(::chmod(place.c_str(), *wanted.mode));
-  return true;
-}
-
-// Others may work in the folder while this waits for the disk.
-bool write(const fs::path& place, const FileState& wanted, const FileState& expected) {
-  const fs::path name = place.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
-  if (!wanted.content) return write_stored(place, wanted, expected, name);
-  const std::string& content = *wanted.content;
-  if (expected.exists && !expected.link) {
-    const bool is_new = wanted.content != expected.content;
-    auto staged = is_new ? stage(name, content) : nullptr;
+// ready: that takes its time, and somebody may save the file meanwhile.
+void write(const fs::path& place, const FileState& wanted, const FileState& expected) {
+  const bool is_file = expected.exists && !expected.link;
+  const bool is_there =
+      is_file && (wanted.content ? wanted.content == expected.content : wanted.stored_at == place);
+  if (wanted.content && !is_there) {
+    replace_checked(place, *wanted.content, wanted.mode, [&] { expect(expected, nullptr, place); });
+  } else {
+    const fs::path name = place.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
+    const UnfinishedPath staged(name);
+    if (!is_there) copy_file_to(wanted.stored_at, name);
     const auto alone = lock_directory(place.parent_path());
-    if (!is_same(look_in_place(place), expected)) return false;
-    if (is_new) take_place(std::move(staged), place, content);
-    if (wanted.mode && wanted.mode != expected.mode) check(::chmod(place.c_str(), *wanted.mode));
-    return true;
+    expect(expected, nullptr, place);
+    if (!is_there && is_file) {
+      take_place(name, place);
+    } else if (!is_there) {
+      check(::rename(name.c_str(), place.c_str()));
+    }
   }
-  // Nobody else reads it before it has its own permissions.
-  FreshFile fresh(name, content, wanted.mode ? kOwnerOnly : 0666);
-  if (wanted.mode) check(::chmod(fresh.path().c_str(), *wanted.mode));
-  const auto alone = lock_directory(place.parent_path());
-  if (!is_same(look_in_place(place), expected)) return false;
-  if (const int error = fresh.replace(place)) {
-    throw std::system_error(error, std::generic_category());
-  }
-  return true;
+  if (wanted.mode && wanted.mode != expected.mode) check(::chmod(place.c_str(), *wanted.mode));
 }
 
-bool put_there(const RemoteHost& machine, const fs::path& place, const FileState& wanted,
+void put_here(const fs::path& root, const fs::path& place, const FileState& wanted,
+              const FileState& expected) {
+  if (wanted.exists) fs::create_directories(place.parent_path());
+  if (wanted.exists && !wanted.link) return write(place, wanted, expected);
+  {
+    const auto alone = lock_directory(place.parent_path());
+    expect(expected, nullptr, place);
+    if (expected.exists) check(::unlink(place.c_str()));
+    if (wanted.link) fs::create_symlink(*wanted.link, place);
+  }
+  if (!wanted.exists) remove_empty_folders(root, place.parent_path());
+}
+
+void put_there(const RemoteHost& machine, const fs::path& place, const FileState& wanted,
                const FileState& expected) {
   if (!wanted.exists) {
-    if (!is_same(look(&machine, place), expected)) return false;
-    machine.remove_file(place);
-    return true;
+    expect(expected, &machine, place);
+    return machine.remove_file(place);
   }
-  if (!wanted.content) return false;
-  try {
-    machine.write(place, *wanted.content,
-                  expected.exists ? sha256_hex(expected.content.value_or("")) : "");
-  } catch (const FileConflict&) {
-    return false;
-  }
+  machine.write(place, *wanted.content,
+                expected.exists ? sha256_hex(expected.content.value_or("")) : "");
   if (wanted.mode && wanted.mode != expected.mode) machine.set_mode(place, *wanted.mode);
-  return true;
 }
 
 }  // namespace
@@ -200,21 +189,16 @@ std::string digest_of(const FileState& state) {
 
 bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
          const FileState& wanted, const FileState& expected) {
-  if (machine) return put_there(*machine, place, wanted, expected);
-  if (wanted.exists) {
-    if (!wanted.content && !wanted.link && wanted.stored_at.empty()) return false;
-    if (is_folder(place) && !remove_folders(place)) return false;
-    fs::create_directories(place.parent_path());
-    if (!wanted.link) return write(place, wanted, expected);
+  const bool is_kept = wanted.content || (!machine && (wanted.link || !wanted.stored_at.empty()));
+  if (wanted.exists && !is_kept) return false;
+  if (!machine && wanted.exists && is_folder(place) && !remove_folders(place)) return false;
+  try {
+    machine ? put_there(*machine, place, wanted, expected)
+            : put_here(root, place, wanted, expected);
+    return true;
+  } catch (const FileConflict&) {
+    return false;
   }
-  {
-    const auto alone = lock_directory(place.parent_path());
-    if (!is_same(look_in_place(place), expected)) return false;
-    if (expected.exists) check(::unlink(place.c_str()));
-    if (wanted.link) fs::create_symlink(*wanted.link, place);
-  }
-  if (!wanted.exists) remove_empty_folders(root, place.parent_path());
-  return true;
 }
 
 bool remove_folders(const fs::path& folder) {

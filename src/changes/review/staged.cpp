@@ -22,10 +22,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Git's ids of what was taken back, by the file's path from the top of the working tree. An empty
-// one says that there was no file.
-using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
-
 // The current commit, or a tree without files before the first one.
 std::string base_of(const fs::path& top) {
   if (auto commit = current_commit(top)) return *std::move(commit);
@@ -74,7 +70,7 @@ std::string staged_changes(const fs::path& top, const std::string& base, const a
 
 // In a sparse checkout git no longer knows that it was to leave a file out once somebody has
 // written it, and takes it for deleted when it is gone.
-void leave_out_again(const fs::path& top, const std::string& base, const RefusedTexts& refused) {
+void leave_out_again(const fs::path& top, const std::string& base, const auto& refused) {
   const auto left_out = sparse_files(top, base);
   if (left_out.empty()) return;
   std::string marked;
@@ -126,25 +122,6 @@ void stage_committed(const fs::path& top, const std::string& base,
             {.changes = true, .input = std::move(entries)});
 }
 
-// Where one of these texts is staged, the index gets back what it had before.
-void unstage(const fs::path& top, const std::string& base, const std::string& staged,
-             const RefusedTexts& refused, const StagedBefore& before) {
-  std::vector<std::string> paths;
-  for (const RawChange& it : raw_changes(staged)) {
-    const auto known = refused.find(it.path);
-    if (known == refused.end()) continue;
-    const std::string id(it.mode == RawChange::kNone ? "" : it.id);
-    if (known->second.contains(id)) paths.push_back(known->first);
-  }
-  paths = stage_again(top, std::move(paths), before);
-  const auto git = git_directories(top);
-  const auto begun = git ? git->under_way() : std::set<std::string_view>();
-  if (!paths.empty() && !begun.empty()) reopen_conflicts(top, paths);
-  if (!paths.empty() && begun.contains("merge")) stage_merged(top, paths);
-  if (!paths.empty()) stage_committed(top, base, paths);
-  leave_out_again(top, base, refused);
-}
-
 }  // namespace
 
 std::string empty_tree(const fs::path& top) {
@@ -165,19 +142,6 @@ std::string staged_as_it_is(const fs::path& top, const fs::path& place) {
 std::optional<std::string> current_commit(const fs::path& directory) {
   const Output head = run_git(directory, {"rev-parse", "-q", "--verify", "HEAD"});
   return head.status.success() ? std::optional<std::string>(trim(head.text)) : std::nullopt;
-}
-
-std::vector<std::string> stage_again(const fs::path& top, std::vector<std::string> paths,
-                                     const StagedBefore& before) {
-  std::vector<std::string> entries;
-  std::erase_if(paths, [&](const std::string& path) {
-    const auto known = before.find(top / path);
-    if (known == before.end()) return false;
-    entries.push_back(known->second + " 0\t" + path);
-    return true;
-  });
-  stage_entries(top, {entries.begin(), entries.end()});
-  return paths;
 }
 
 std::vector<std::string> staged_entries(const fs::path& top,
@@ -258,9 +222,6 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files, const Sta
     std::set<fs::path> staged_ones;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
       const std::string base = base_of(top), changes = staged_changes(top, base, taken);
-      StagedBefore staged = before;
-      RefusedTexts texts;
-      for (const auto& [path, file] : taken) texts[path];  // git may have to leave them out
       auto present = raw_changes(changes);
       std::erase_if(present, [&](const RawChange& it) { return !taken.contains(it.path); });
       std::vector<std::string> ids;
@@ -269,6 +230,7 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files, const Sta
         staged_ones.insert(top / it.path);
       }
       const Blobs blobs(top, ids);
+      std::map<std::string, std::string> then;  // what the index is to have
       for (std::size_t at = 0; at < present.size(); ++at) {
         const auto& [path, file] = *taken.find(present[at].path);
         FileState now{.exists = present[at].mode != RawChange::kNone};
@@ -278,20 +240,25 @@ std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files, const Sta
         // place.
         if (is_now(file->stood) || (now.exists && !is_there(top / path)) ||
             std::ranges::any_of(file->edits, is_now, &FileMutation::after)) {
-          texts[path].insert(now.exists ? ids[at] : "");
+          const auto known = before.find(top / path);
+          then[path] = known == before.end() ? CheckpointFileRecord::kConflict : known->second;
+          continue;
         }
-        if (!now.exists || texts[path].contains(ids[at])) continue;
+        if (!now.exists) continue;
         const auto rest = without(now, file->edits);
         if (!rest || !rest->content) {
           unclear.insert(top / path);
         } else if (rest->content != now.content) {
-          texts[path].insert(ids[at]);
           const std::string id = git_bytes(top, {"hash-object", "-w", "--stdin"},
                                            {.changes = true, .input = *rest->content});
-          staged[top / path] = std::string(present[at].mode) + " " + std::string(trim(id));
+          then[path] = std::string(present[at].mode) + " " + std::string(trim(id));
         }
       }
-      unstage(top, base, changes, texts, staged);
+      std::vector<std::string> paths = stage_exactly(top, then);  // of which nothing was staged
+      const auto git = git_directories(top);
+      if (!paths.empty() && git && git->under_way().contains("merge")) stage_merged(top, paths);
+      if (!paths.empty()) stage_committed(top, base, paths);
+      leave_out_again(top, base, taken);  // the files that go may be such
     });
     if (!is_done) unclear.merge(staged_ones);  // somebody else may be at work in the index
   }

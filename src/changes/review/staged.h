@@ -29,10 +29,6 @@ std::string staged_as_it_is(const std::filesystem::path& top, const std::filesys
 // What was staged before, as a CheckpointFileRecord has it, by the places of the files.
 using StagedBefore = std::map<std::filesystem::path, std::string>;
 
-// Stages again what was staged of these files. Gives those of which nothing was. Throws Failure.
-std::vector<std::string> stage_again(const std::filesystem::path& top,
-                                     std::vector<std::string> paths, const StagedBefore& before);
-
 // Gives the index this of some files, as CheckpointFileRecord::in_index() tells it. Gives the files
 // whose conflicts can't come back, since their merge is over. Throws Failure.
 std::vector<std::string> stage_exactly(const std::filesystem::path& top,

@@ -92,6 +92,11 @@ std::optional<FileState> undo_told(const std::vector<ToldEdit>& told, const File
   return state;
 }
 
+// Whether the agent says by that that the file is new. Some call one so that they overwrite.
+bool calls_new(const std::optional<FileState>& undone) {
+  return undone && (!undone->content || undone->content->empty());
+}
+
 // Whether a path has the real one, as seen from a directory that has one as well.
 bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
               const fs::path& real_root) {
@@ -360,10 +365,9 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
-  // several may have been made by now. Some call a file new that they overwrite.
-  const bool is_called_new = undone && (!undone->content || undone->content->empty());
+  // several may have been made by now.
   const bool is_agents_word =
-      undone && only_agent_knows && !(is_called_new && was_there(found->second, last));
+      undone && only_agent_knows && !(calls_new(undone) && was_there(found->second, last, present));
   if (!is_agents_word) {
     if (last && digest == last->after && !has_other_mode) return false;
     // Whether it says that it has changed the file, if not always how.
@@ -428,10 +432,16 @@ void Writing::record_moved() {
   edits.save(recording_->events);
 }
 
+// Whether it held something that can't be the beginning of what is there now.
+bool Writing::held_other_text(const Found& found, const FileState& present) {
+  const auto &then = found.state.content, &now = present.content;
+  return !found.is_torn && then && now && !now->starts_with(*then);
+}
+
 // Whether somebody has seen the file before the tool can have written it.
-bool Writing::was_there(const Found& found, const TurnStep* last) const {
+bool Writing::was_there(const Found& found, const TurnStep* last, const FileState& present) const {
   const std::uint64_t changed = found.state.changed_at_ms;
-  return (last && !last->after.empty()) ||
+  return (last && !last->after.empty()) || held_other_text(found, present) ||
          (found.state.exists && changed > 0 && changed + kClockTick < earliest());
 }
 
@@ -470,6 +480,8 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     return state;
   }
 
+  // The agent calls it new, and has written over it.
+  if (calls_new(undone) && held_other_text(found, present)) return found.state;
   // The agent may have told of it when it had begun to write already.
   const bool is_unchanged = is_same(found.state, present);
   const bool is_late = (is_told && is_unchanged) ||

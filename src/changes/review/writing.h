@@ -59,7 +59,8 @@ class Writing final : public FileMutationPort::Watch {
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present, bool is_told,
                                   const std::optional<FileState>& undone);
-  bool was_there(const Found& found, const TurnStep* last) const;
+  bool was_there(const Found& found, const TurnStep* last, const FileState& present) const;
+  static bool held_other_text(const Found& found, const FileState& present);
   std::vector<TurnStep> others_on(const OpenReview& review, const std::filesystem::path& place,
                                   std::uint64_t since, std::uint64_t written = 0) const;
   bool is_theirs(const OpenReview& review, const std::filesystem::path& place,

@@ -223,15 +223,17 @@ TEST_F(WritingTest, NotesNothingOfWhatAnotherChatHasWritten) {
 
 // Refusing such an edit would delete the user's file.
 TEST_F(WritingTest, KnowsAFileThatIsCalledNew) {
-  write("f", "old");
-  sleep_for(std::chrono::milliseconds(20));
-  for (const char* text : {"one", "two"}) {
-    const auto watch = begin("Write");
-    watch->name("f");
-    write("f", text);
-    watch->end({{"f", std::nullopt, text}});
+  for (const bool is_fresh : {true, false}) {
+    write("f", "old");
+    if (!is_fresh) sleep_for(std::chrono::milliseconds(20));
+    for (const char* text : {"one", "two"}) {
+      const auto watch = begin("Write");
+      watch->name("f");
+      write("f", text);
+      watch->end({{"f", std::nullopt, text}});
+    }
+    EXPECT_EQ(reject("f"), "old");
   }
-  EXPECT_EQ(reject("f"), "old");
 }
 
 // An agent that asks first hasn't written yet.

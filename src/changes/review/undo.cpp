@@ -12,6 +12,7 @@
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
 #include "base/files/wait_for_disks.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
@@ -58,11 +59,13 @@ struct IndexThen {
   NotedPath top;
   std::string head;                     // the commit; empty before the first one
   std::vector<NotedPath> entries = {};  // as staged_entries() gives them
+  std::vector<std::string> under_way = {};
 
   static void fields(auto& f, auto& it) {
     f("treePath", it.top, required);
     f("head", it.head, required);
     f("entries", it.entries);
+    f("underWay", it.under_way);
   }
 };
 
@@ -86,6 +89,24 @@ namespace {
 
 constexpr const char* kRecord = "undo.json";
 constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
+
+// Going back ends a merge or a rebase that an agent has begun. With its files and its conflicts
+// alone git would make an ordinary commit of them, marks and all, or take out what is on the
+// branch.
+void refuse_half_of_it(const std::vector<IndexThen>& indexes) {
+  for (const IndexThen& then : indexes) {
+    const auto git = git_directories(then.top);
+    const auto now = git ? git->under_way() : std::set<std::string_view>();
+    for (const std::string& command : then.under_way) {
+      const bool is_committed =
+          command != "rebase" && current_commit(then.top).value_or("") != then.head;
+      if (now.contains(command) || is_committed) continue;
+      throw Failure("A " + command +
+                    " was under way then and has ended since, which can't be taken back: git would "
+                    "make a wrong commit of its files");
+    }
+  }
+}
 
 // Nothing is staged again where the branch has moved on: that would undo what has come.
 void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
@@ -224,8 +245,12 @@ void Undo::save() {
       }
       for (const auto& [top, paths] : trees) {
         const auto entries = staged_entries(top, paths);
-        record_->indexes.push_back(
-            {top, current_commit(top).value_or(""), {entries.begin(), entries.end()}});
+        const auto git = git_directories(top);
+        const auto under_way = git ? git->under_way() : std::set<std::string_view>();
+        record_->indexes.push_back({top,
+                                    current_commit(top).value_or(""),
+                                    {entries.begin(), entries.end()},
+                                    {under_way.begin(), under_way.end()}});
       }
     });
   }
@@ -270,6 +295,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   std::vector<fs::path> folders;
   for (const KeptFile& it : record.files) folders.push_back(it.path.parent_path());
   const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
+  refuse_half_of_it(record.indexes);
   const CancelShield shield;  // half of it helps nobody
   const auto undo = begin({session_id, record.root, record.connection_id, new_id});
   // What a link leads to isn't there any more once the link has made room.

@@ -44,16 +44,16 @@ TEST(Undos, SettleNoConflict) {
   EXPECT_EQ(read_file(work / "a"), "resolved\n");
   EXPECT_EQ(work.git({"ls-files", "--unmerged"}), conflict);
 
-  // Nor is one plain text where the merge was over meanwhile.
+  // Without its merge an open conflict helps nobody.
   work.write("a", both);
   const UndoScope of_merge{"chat", work.path()};
   const auto merged = undos.begin(of_merge);
   merged->keep(work / "a", look(work / "a"), {.exists = true, .content = "ours\n"});
   merged->save();
   work.git({"merge", "--abort"});
-  undos.bring_back("chat", of_merge.id);
-  EXPECT_EQ(read_file(work / "a"), both);
-  EXPECT_EQ(work.git({"ls-files", "--unmerged"}), conflict);
+  EXPECT_THROW(undos.bring_back("chat", of_merge.id), Failure);
+  EXPECT_EQ(read_file(work / "a"), "ours\n");
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 
 // What goes back may have been one line of several that he has corrected since.

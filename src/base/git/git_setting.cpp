@@ -1,5 +1,6 @@
 #include "base/git/git_setting.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "base/files/read_file.h"
@@ -36,12 +37,14 @@ std::vector<std::string> git_settings(const std::filesystem::path& file, std::st
                                       std::string_view name) {
   constexpr std::size_t kLargest = 1 << 20;
   const std::string text = readable_file(file, kLargest).value_or("");
+  const std::string_view exact = section.substr(std::min(section.find('"'), section.size()));
   std::vector<std::string> found;
   bool is_there = false;
   for (std::string_view line : split_lines(text)) {
     line = trim(line);
     if (line.starts_with('[')) {
-      is_there = equal_ignoring_case(line, "[" + std::string(section) + "]");
+      is_there = equal_ignoring_case(line, "[" + std::string(section) + "]") &&
+                 line.find(exact) != line.npos;
     }
     const std::size_t equals = line.find('=');
     if (is_there && equals != line.npos &&

@@ -170,6 +170,14 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
   }
 }
 
+TEST(GitSetting, IsThatOfItsSection) {
+  const TestRepository repository;
+  repository.write("settings", "[Branch \"Fix\"]\n\tStart = 1\n[branch \"fix\"]\n\tstart = 2\n");
+  for (const auto& [section, value] : {std::pair("branch \"Fix\"", "1"), {"branch \"fix\"", "2"}}) {
+    EXPECT_EQ(git_setting(repository / "settings", section, "start"), value);
+  }
+}
+
 TEST(GitDirectories, KnowWhatWaitsForSomebody) {
   const TestRepository repository;
   const std::string patch = repository / "patch";

@@ -7,7 +7,7 @@
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
-#include "base/process/run_to_show.h"
+#include "base/process/run.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 

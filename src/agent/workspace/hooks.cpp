@@ -7,7 +7,7 @@
 #include "agent/workspace/shell.h"
 #include "base/json/record.h"
 #include "base/log/log.h"
-#include "base/process/run_until_exit.h"
+#include "base/process/run.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 

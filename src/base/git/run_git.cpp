@@ -12,7 +12,6 @@
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
-#include "base/process/run_until_exit.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"

@@ -14,7 +14,6 @@
 #include "base/process/keeper.h"
 #include "base/process/run.h"
 #include "base/process/run_to_its_end.h"
-#include "base/process/run_to_show.h"
 
 namespace brask {
 namespace {

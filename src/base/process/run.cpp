@@ -6,9 +6,6 @@
 #include <array>
 #include <utility>
 
-#include "base/process/run_to_show.h"
-#include "base/process/run_until_exit.h"
-
 namespace brask {
 
 namespace {

@@ -8,7 +8,6 @@
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/process/child.h"
-#include "base/process/end_marked.h"
 #include "base/process/process_group.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"

@@ -1,4 +1,4 @@
-// Finding programs in a list of directories, such as PATH.
+// Finding programs in a list of directories, such as PATH, and telling what their files are.
 #pragma once
 
 #include <filesystem>
@@ -28,6 +28,13 @@ Directories existing_once(const Directories& directories);
 
 // A regular file that somebody may execute.
 bool is_program(const std::filesystem::path& file);
+
+// Something that a shell could read. Nothing else is ever given to one: it would take the bytes of
+// a program for commands.
+bool is_text_file(const std::filesystem::path& file);
+
+// Whether the program can run here: it is for our system and processor, or a script.
+bool is_program_for_us(const std::filesystem::path& file);
 
 // A name is looked for in the directories, in their order. One with a slash is a
 // path, and found if it is a program.

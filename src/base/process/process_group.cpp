@@ -13,12 +13,15 @@
 #include <ctime>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <system_error>
 
 #include "base/async/descriptor.h"
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
+#include "base/process/child.h"
 
 namespace brask {
 
@@ -52,14 +55,14 @@ std::optional<Status> status_of(const std::filesystem::path& directory) {
   return status;
 }
 
-std::set<pid_t> living_groups(pid_t session) {
-  std::set<pid_t> groups;
-  std::error_code error;
-  for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
-    const auto status = status_of(process.path());
-    if (status && status->session == session && status->alive()) groups.insert(status->group);
+std::map<pid_t, Status> living_members(pid_t session) {
+  std::map<pid_t, Status> members;
+  for (const std::filesystem::path& process : entries_in("/proc")) {
+    const auto status = status_of(process);
+    if (!status || status->session != session || !status->alive()) continue;
+    members.emplace(std::atoi(process.filename().c_str()), *status);
   }
-  return groups;
+  return members;
 }
 
 // All others that are meant. `is_meant` gets their directories in "/proc".
@@ -69,10 +72,9 @@ void kill_all(const std::function<bool(const std::filesystem::path& process)>& i
   // What was started while we looked is there at the next look.
   for (bool more = true; more;) {
     more = false;
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
-      const pid_t process = std::atoi(entry.path().filename().c_str());
-      if (killed.contains(process) || !is_meant(entry.path())) continue;
+    for (const std::filesystem::path& entry : entries_in("/proc")) {
+      const pid_t process = std::atoi(entry.filename().c_str());
+      if (killed.contains(process) || !is_meant(entry)) continue;
       ::kill(process, signal);
       killed.insert(process);
       more = true;
@@ -116,13 +118,12 @@ std::vector<MarkedProcess> processes_with(const std::string& variable) {
   const double since_start = std::atof(read_file("/proc/uptime").value_or("").c_str());
   const double ticks = static_cast<double>(::sysconf(_SC_CLK_TCK));
   std::vector<MarkedProcess> found;
-  std::error_code error;
-  for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
-    const pid_t id = std::atoi(entry.path().filename().c_str());
+  for (const std::filesystem::path& entry : entries_in("/proc")) {
+    const pid_t id = std::atoi(entry.filename().c_str());
     if (id == 0) continue;
-    const std::string all = environment_of(entry.path());
+    const std::string all = environment_of(entry);
     const std::size_t at = all.find(wanted);
-    const auto status = at == all.npos ? std::nullopt : status_of(entry.path());
+    const auto status = at == all.npos ? std::nullopt : status_of(entry);
     if (!status || !status->alive()) continue;
     const double started = now - since_start + static_cast<double>(status->started) / ticks;
     found.push_back({id, status->session, all.c_str() + at + wanted.size(),
@@ -139,6 +140,25 @@ void kill_those_with(const std::string& variable, const std::string& value) {
   });
 }
 
+std::optional<std::int64_t> end_marked(const std::string& variable,
+                                       const std::function<bool(const MarkedProcess&)>& is_meant) {
+  constexpr auto kNextLook = std::chrono::milliseconds(20);
+  const auto left = [&] {
+    auto all = processes_with(variable);
+    std::erase_if(all, [&](const MarkedProcess& it) { return !is_meant(it); });
+    return all;
+  };
+  const auto begun = left();
+  if (begun.empty()) return std::nullopt;
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    for (const MarkedProcess& it : left()) ::kill(it.id, signal);
+    for (const Deadline latest = after(kTidyUp); !left().empty() && Clock::now() < latest;) {
+      sleep_for(kNextLook);
+    }
+  }
+  return begun.front().started_at;
+}
+
 bool is_alive(pid_t process) {
   if (process <= 0) return false;  // kill() would take it for a group
   if (::kill(process, 0) != 0 && errno != EPERM) return false;
@@ -147,28 +167,22 @@ bool is_alive(pid_t process) {
 }
 
 bool has_orphan(pid_t session) {
-  std::set<pid_t> members, parents;
-  std::error_code error;
-  for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
-    const auto status = status_of(process.path());
-    if (!status || status->session != session || !status->alive()) continue;
-    const pid_t id = std::atoi(process.path().filename().c_str());
-    members.insert(id);
-    if (id != session) parents.insert(status->parent);
-  }
-  return !std::ranges::includes(members, parents);
+  const auto members = living_members(session);
+  return std::ranges::any_of(members, [&](const auto& it) {
+    return it.first != session && !members.contains(it.second.parent);
+  });
 }
 
-bool has_living_member(pid_t session) { return !living_groups(session).empty(); }
+bool has_living_member(pid_t session) { return !living_members(session).empty(); }
 
 void signal_later_groups(pid_t session, int signal) {
   std::set<pid_t> signalled = {session};
   // What was made while we looked is there at the next look.
   for (bool more = true; more;) {
     more = false;
-    for (const pid_t group : living_groups(session)) {
-      if (!signalled.insert(group).second) continue;
-      ::kill(-group, signal);
+    for (const auto& [id, status] : living_members(session)) {
+      if (!signalled.insert(status.group).second) continue;
+      ::kill(-status.group, signal);
       more = true;
     }
   }

@@ -6,6 +6,8 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -37,5 +39,11 @@ std::vector<MarkedProcess> processes_with(const std::string& variable);
 // Kills every process that has that variable in the environment it was started with: a program and
 // whatever it has started, also in other sessions.
 void kill_those_with(const std::string& variable, const std::string& value);
+
+// Asks all processes to end that have the variable and are meant, and kills what is still there
+// after `kTidyUp`. Returns when they have ended. Says since when the oldest has run, in Unix
+// seconds; nothing when there was none.
+std::optional<std::int64_t> end_marked(const std::string& variable,
+                                       const std::function<bool(const MarkedProcess&)>& is_meant);
 
 }  // namespace brask

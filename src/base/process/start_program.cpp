@@ -14,7 +14,6 @@
 #include "base/async/wait.h"
 #include "base/process/cage.h"
 #include "base/process/find_program.h"
-#include "base/process/program_file.h"
 
 namespace brask {
 
@@ -35,52 +34,21 @@ Descriptor move_up(int file) {
 // How the child's side is to be laid out before the program runs.
 class Plan {
  public:
-  Plan() {
-    check(posix_spawnattr_init(&attributes_), "posix_spawn");
-    check(posix_spawn_file_actions_init(&actions_), "posix_spawn");
-    // We ignore broken pipes; the child decides for itself.
-    sigset_t all, none;
-    sigfillset(&all);
-    sigemptyset(&none);
-    posix_spawnattr_setsigdefault(&attributes_, &all);
-    posix_spawnattr_setsigmask(&attributes_, &none);
-    // A session of its own is also a group. And it has no terminal but the one that it is given:
-    // a program that asks for a password at ours would wait for ever, since nobody sees that.
-    posix_spawnattr_setflags(&attributes_,
-                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+  // Streams and terminal are as start_program() has them.
+  Plan(const std::array<int, 3>& streams, const std::string& terminal, const std::string& directory)
+      : Plan() {
+    terminal.empty() ? use_streams(streams) : use_terminal(terminal);
+    // Whatever we have open beyond the three streams stays with us, also what we were started with.
+    check(posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1), "posix_spawn");
+    directory_ = directory;
+    if (directory.empty()) return;
+    check(posix_spawn_file_actions_addchdir_np(&actions_, directory.c_str()), "posix_spawn");
   }
   Plan(const Plan&) = delete;
   Plan& operator=(const Plan&) = delete;
   ~Plan() {
     posix_spawn_file_actions_destroy(&actions_);
     posix_spawnattr_destroy(&attributes_);
-  }
-
-  // As start_program() has them.
-  void use_streams(const std::array<int, 3>& streams) {
-    for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-      const auto index = static_cast<std::size_t>(number);
-      if (streams[index] < 0 && number == STDERR_FILENO) continue;
-      const Descriptor nothing(streams[index] < 0 ? ::open("/dev/null", O_RDWR | O_CLOEXEC) : -1);
-      moved_[index] = move_up(nothing ? nothing.get() : streams[index]);
-      use(moved_[index].get(), number);
-    }
-  }
-  // The first terminal that a new session opens by its name is its own, with job control and
-  // all that.
-  void use_terminal(const std::string& name) {
-    open(STDIN_FILENO, name.c_str());
-    use(STDIN_FILENO, STDOUT_FILENO);
-    use(STDIN_FILENO, STDERR_FILENO);
-  }
-  // Whatever we have open beyond the three streams stays with us, also what we
-  // were started with.
-  void keep_other_files() {
-    check(posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1), "posix_spawn");
-  }
-  void change_to(const std::string& directory) {
-    directory_ = directory;
-    check(posix_spawn_file_actions_addchdir_np(&actions_, directory.c_str()), "posix_spawn");
   }
 
   // Gives the error.
@@ -117,6 +85,41 @@ class Plan {
   }
 
  private:
+  Plan() {
+    check(posix_spawnattr_init(&attributes_), "posix_spawn");
+    check(posix_spawn_file_actions_init(&actions_), "posix_spawn");
+    // We ignore broken pipes; the child decides for itself.
+    sigset_t all, none;
+    sigfillset(&all);
+    sigemptyset(&none);
+    posix_spawnattr_setsigdefault(&attributes_, &all);
+    posix_spawnattr_setsigmask(&attributes_, &none);
+    // A session of its own is also a group. And it has no terminal but the one that it is given:
+    // a program that asks for a password at ours would wait for ever, since nobody sees that.
+    posix_spawnattr_setflags(&attributes_,
+                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+  }
+  void use_streams(const std::array<int, 3>& streams) {
+    for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+      const auto index = static_cast<std::size_t>(number);
+      if (streams[index] < 0 && number == STDERR_FILENO) continue;
+      const Descriptor nothing(streams[index] < 0 ? ::open("/dev/null", O_RDWR | O_CLOEXEC) : -1);
+      moved_[index] = move_up(nothing ? nothing.get() : streams[index]);
+      use(moved_[index].get(), number);
+    }
+  }
+  // The first terminal that a new session opens by its name is its own, with job control and
+  // all that.
+  void use_terminal(const std::string& name) {
+    check(posix_spawn_file_actions_addopen(&actions_, STDIN_FILENO, name.c_str(), O_RDWR, 0),
+          "posix_spawn");
+    use(STDIN_FILENO, STDOUT_FILENO);
+    use(STDIN_FILENO, STDERR_FILENO);
+  }
+  void use(int descriptor, int number) {
+    check(posix_spawn_file_actions_adddup2(&actions_, descriptor, number), "posix_spawn");
+  }
+
   // Gives the error. This process shares our memory until it is the program, so there are no more
   // than calls to the system.
   int become(const Cage& cage, const char* program, char* const* arguments,
@@ -135,13 +138,6 @@ class Plan {
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
     ::execve(program, arguments, environment);
     return errno;
-  }
-
-  void use(int descriptor, int number) {
-    check(posix_spawn_file_actions_adddup2(&actions_, descriptor, number), "posix_spawn");
-  }
-  void open(int number, const char* path) {
-    check(posix_spawn_file_actions_addopen(&actions_, number, path, O_RDWR, 0), "posix_spawn");
   }
 
   // With the null at the end that the system wants.
@@ -197,15 +193,7 @@ pid_t start_program(const Command& command, const std::array<int, 3>& streams,
   check_texts(environment, command.program);
   const std::string program = locate(command);
 
-  Plan plan;
-  if (terminal.empty()) {
-    plan.use_streams(streams);
-  } else {
-    plan.use_terminal(terminal);
-  }
-  plan.keep_other_files();
-  if (!command.directory.empty()) plan.change_to(command.directory);
-
+  const Plan plan(streams, terminal, command.directory);
   pid_t id = 0;
   const auto start = [&](const std::string& program) {
     return command.cage ? plan.start_in(*command.cage, id, program, arguments, environment)

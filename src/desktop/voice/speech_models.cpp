@@ -5,7 +5,7 @@
 #include <system_error>
 
 #include "base/failure.h"
-#include "base/process/program_file.h"
+#include "base/process/find_program.h"
 #include "base/text/os_error.h"
 
 namespace brask {

@@ -5,12 +5,12 @@
 
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
-#include "base/process/managed_runtimes.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "settings/commands.h"
+#include "settings/managed_runtimes.h"
 #include "settings/storage_roots.h"
 
 namespace brask {

@@ -14,13 +14,13 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/unfinished_path.h"
-#include "base/process/managed_runtimes.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/managed_runtimes.h"
 #include "settings/storage_roots.h"
 
 namespace brask {

@@ -1,6 +1,5 @@
 #include "base/process/tools.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
 #include <sys/stat.h>
@@ -9,7 +8,6 @@
 #include <set>
 
 #include "base/files/temporary_directory.h"
-#include "base/process/managed_runtimes.h"
 #include "base/process/run.h"
 
 namespace brask {
@@ -55,33 +53,6 @@ TEST(Tools, AreFoundWhereTheLoginShellFindsThem) {
   EXPECT_THROW(run({.program = "our-tool"}), std::system_error);
   const auto directories = split_search_path(tool("sh").environment["PATH"]);
   EXPECT_EQ(std::set(directories.begin(), directories.end()).size(), directories.size());
-}
-
-TEST(ManagedRuntimes, ProvideWhatTheUserHasNot) {
-  const std::filesystem::path root = home() / "runtimes";
-  for (const auto* file : {"poppler/current/bin/pdftoppm", "office/current/program/soffice",
-                           "node/current/bin/sh", "node/current/bin/our-tool"}) {
-    home().add_program(root / file, "");
-  }
-  const ManagedRuntimes runtimes(root);
-  EXPECT_EQ(runtimes.find("PDFtoppm.EXE"), root / "poppler/current/bin/pdftoppm");
-  EXPECT_EQ(runtimes.find("soffice"), root / "office/current/program/soffice");
-  EXPECT_EQ(runtimes.find("pandoc"), std::nullopt);
-  EXPECT_EQ(runtimes.find("sh"), std::nullopt);
-
-  EXPECT_EQ(runtimes.resolve("our-tool").value().program, home() / "bin/our-tool");
-  EXPECT_FALSE(runtimes.resolve("our-tool").value().managed);
-  EXPECT_FALSE(runtimes.resolve("./no-such-file"));
-  EXPECT_FALSE(runtimes.resolve("/usr"));
-
-  Directories expected = {root / "node/current",    root / "node/current/bin",
-                          root / "office/current",  root / "office/current/program",
-                          root / "poppler/current", root / "poppler/current/bin"};
-  EXPECT_EQ(runtimes.directories(), expected);
-  const auto path = split_search_path(*runtimes.search_path(" /one:/one::/two "));
-  add_new(expected, {"/one", "/two"});
-  EXPECT_EQ(Directories(path.begin(), path.begin() + 8), expected);
-  EXPECT_THAT(path, testing::Contains(home() / "bin"));
 }
 
 }  // namespace

@@ -5,9 +5,9 @@
 #include <filesystem>
 #include <string>
 
-#include "base/process/managed_runtimes.h"
 #include "extensions/skills/skill_records.h"
 #include "settings/config/skill_config.h"
+#include "settings/managed_runtimes.h"
 
 namespace brask {
 

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/process/managed_runtimes.h"
 #include "base/text/ascii.h"
 #include "extensions/commands.h"
 #include "extensions/project_roots.h"
@@ -9,6 +8,7 @@
 #include "extensions/user_places.h"
 #include "settings/config/config_store.h"
 #include "settings/config/global_config.h"
+#include "settings/managed_runtimes.h"
 
 namespace brask {
 

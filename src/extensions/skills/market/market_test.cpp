@@ -7,7 +7,6 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/net/test_server.h"
-#include "base/process/managed_runtimes.h"
 #include "base/rpc/answer_of.h"
 #include "extensions/commands.h"
 #include "extensions/extensions_test.h"
@@ -19,6 +18,7 @@
 #include "extensions/skills/skill_folder.h"
 #include "extensions/user_places.h"
 #include "settings/config/config_store.h"
+#include "settings/managed_runtimes.h"
 
 namespace brask {
 namespace {

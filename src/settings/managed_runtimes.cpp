@@ -1,4 +1,4 @@
-#include "base/process/managed_runtimes.h"
+#include "settings/managed_runtimes.h"
 
 #include <algorithm>
 #include <array>
@@ -30,20 +30,30 @@ const std::array kRuntimes = {
 struct Provided {
   std::string_view command;
   std::string_view runtime;
-  // Of the file inside "current". The first that is there counts.
-  std::vector<std::string_view> names, directories;
-  std::string_view ending;
+  std::vector<std::string_view> files;  // inside "current", the first that is there
 };
 
 const std::array kProvided = {
-    Provided{"npm", "node", {"npm"}, {"", "bin"}, ".cmd"},
-    Provided{"npx", "node", {"npx"}, {"", "bin"}, ".cmd"},
-    Provided{"node", "node", {"node"}, {"", "bin"}, ".exe"},
-    Provided{"python", "python", {"python", "python3"}, {"", "bin"}, ".exe"},
-    Provided{"python3", "python", {"python3", "python"}, {"", "bin"}, ".exe"},
-    Provided{"pandoc", "pandoc", {"pandoc"}, {"", "bin"}, ".exe"},
-    Provided{"soffice", "office", {"soffice"}, {"", "bin", "program"}, ".exe"},
-    Provided{"pdftoppm", "poppler", {"pdftoppm"}, {"", "bin", "Library/bin"}, ".exe"},
+    Provided{"npm", "node", {"npm", "npm.cmd", "bin/npm", "bin/npm.cmd"}},
+    Provided{"npx", "node", {"npx", "npx.cmd", "bin/npx", "bin/npx.cmd"}},
+    Provided{"node", "node", {"node", "node.exe", "bin/node", "bin/node.exe"}},
+    Provided{
+        "python",
+        "python",
+        {"python", "python.exe", "bin/python", "bin/python.exe", "bin/python3", "bin/python3.exe"}},
+    Provided{"python3",
+             "python",
+             {"python3", "python3.exe", "bin/python3", "bin/python3.exe", "python", "python.exe",
+              "bin/python", "bin/python.exe"}},
+    Provided{"pandoc", "pandoc", {"pandoc", "pandoc.exe", "bin/pandoc", "bin/pandoc.exe"}},
+    Provided{"soffice",
+             "office",
+             {"soffice", "soffice.exe", "bin/soffice", "bin/soffice.exe", "program/soffice",
+              "program/soffice.exe"}},
+    Provided{"pdftoppm",
+             "poppler",
+             {"pdftoppm", "pdftoppm.exe", "bin/pdftoppm", "bin/pdftoppm.exe",
+              "Library/bin/pdftoppm.exe"}},
 };
 
 // The name under which a command is listed: "NPM.CMD" is "npm".
@@ -67,13 +77,9 @@ bool is_file(const fs::path& path) {
 std::optional<fs::path> ManagedRuntimes::find(std::string_view command) const {
   const auto provided = std::ranges::find(kProvided, listed_name(command), &Provided::command);
   if (provided == kProvided.end()) return std::nullopt;
-  for (const auto name : provided->names) {
-    for (const auto directory : provided->directories) {
-      const fs::path file = root_ / provided->runtime / "current" / directory / name;
-      for (const fs::path& path : {file, fs::path(file) += provided->ending}) {
-        if (is_file(path)) return path;
-      }
-    }
+  for (const auto file : provided->files) {
+    const fs::path path = root_ / provided->runtime / "current" / file;
+    if (is_file(path)) return path;
   }
   return std::nullopt;
 }

@@ -84,11 +84,15 @@ fs::path shared_by_all(const fs::path& common) {
   return is_apart ? trees.parent_path() : common;
 }
 
-fs::path shared_directory(const fs::path& own) { return shared_by_all(settings_directory(own)); }
-
 std::optional<GitDirectories> git_directories(const fs::path& directory) {
   auto found = named_directories(directory);
   return found && is_trusted(*found) ? std::move(found) : std::nullopt;
+}
+
+std::optional<GitDirectories> git_around(const fs::path& inside) {
+  std::error_code error;
+  const fs::path place = fs::weakly_canonical(inside, error);
+  return error ? std::nullopt : git_directories(place);
 }
 
 std::optional<GitDirectories> named_directories(const fs::path& directory) {
@@ -108,7 +112,15 @@ std::optional<GitDirectories> named_directories(const fs::path& directory) {
     if (own.parent_path().parent_path().parent_path().filename() == kApart)
       own = fs::weakly_canonical(own, error);
   }
-  return GitDirectories{top, own, shared_directory(own)};
+  return GitDirectories{top, own, shared_by_all(settings_directory(own))};
+}
+
+bool is_bare(const fs::path& directory) {
+  const auto has = [&](const char* name) {
+    std::error_code error;
+    return fs::exists(fs::symlink_status(directory / name, error));
+  };
+  return !has(".git") && has("HEAD") && (has("objects") || has("commondir"));
 }
 
 std::optional<fs::path> linked_top(const fs::path& own) {

@@ -29,8 +29,6 @@ struct GitDirectories {
   std::set<std::string_view> under_way() const;
 };
 
-// What a directory has as `shared` that is the `own` of a working tree.
-std::filesystem::path shared_directory(const std::filesystem::path& own);
 // Where git finds the settings of that working tree, which may be set apart (apart_tree.h).
 std::filesystem::path settings_directory(const std::filesystem::path& own);
 
@@ -43,8 +41,13 @@ std::filesystem::path shared_by_all(const std::filesystem::path& common);
 // Of the working tree that an absolute directory is in; nothing outside of any, nor where git may
 // not open the repository (trusted.h).
 std::optional<GitDirectories> git_directories(const std::filesystem::path& directory);
-// The same whether it may or not: anybody may have written what they say.
+// The same by any path, which may have links in it and needn't be there yet.
+std::optional<GitDirectories> git_around(const std::filesystem::path& inside);
+// Of an absolute directory whether git may open it or not: anybody may have written what they say.
 std::optional<GitDirectories> named_directories(const std::filesystem::path& directory);
+
+// Whether git takes the directory itself for a repository, since it has no working tree.
+bool is_bare(const std::filesystem::path& directory);
 
 // The top of the first working tree: beside `shared`, or where "core.worktree" says, as in a
 // submodule. Nothing in a repository without one.

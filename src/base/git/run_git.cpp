@@ -59,29 +59,21 @@ Environment environment_of(const GitOptions& options) {
 
 // Where git works, without links, and what it may take for the repository there.
 struct Place {
-  std::string named;
   fs::path directory;
   std::vector<GitDirectories> repositories;
 
-  explicit Place(std::string it) : named(std::move(it)) {
+  explicit Place(const std::string& named) {
+    if (named.empty()) return;
     std::error_code error;
     directory = fs::canonical(named, error);
-    if (directory.empty()) return;
+    if (error) throw std::system_error(error, named);
     const auto found = named_directories(directory);
     if (found) repositories.push_back(*found);
-    const fs::path shared = found ? fs::weakly_canonical(found->shared, error) : fs::path();
-    if (found && is_within(directory, shared)) {
-      // A folder beside it may name it as well, where only linked trees have files.
-      if (!is_trusted(*found)) repositories = {{shared, shared, shared}};
-      return;
-    }
+    if (found && is_within(directory, fs::weakly_canonical(found->shared, error))) return;
     // One without a working tree is the folder itself, or one above.
-    for (fs::path at = directory;; at = at.parent_path()) {
-      const bool is_bare =
-          fs::exists(fs::symlink_status(at / "HEAD", error)) &&
-          (fs::exists(at / "objects", error) || fs::exists(at / "commondir", error));
-      if (is_bare) repositories.push_back({at, at, at});
-      if (is_bare || (found && at == found->top) || !at.has_relative_path()) break;
+    for (fs::path at = directory; !found || at != found->top; at = at.parent_path()) {
+      if (is_bare(at)) repositories.push_back({at, at, at});
+      if (is_bare(at) || !at.has_relative_path()) break;
     }
   }
 
@@ -129,6 +121,14 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   }
 
   Environment environment = environment_of(options);
+  // For git that only looks nothing counts that somebody unpacks there from now on. Without an
+  // index it runs no filter, and where no folder up to "/" has a repository, "/" has none.
+  std::error_code error;
+  if (!options.changes && place.repositories.empty()) {
+    environment.emplace("GIT_DIR", "/.git");
+  } else if (!options.changes && !fs::exists(place.repositories.back().own / "index", error)) {
+    environment.emplace("GIT_INDEX_FILE", "/.git/none");
+  }
   if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
   // To find renamed files git looks into old ones, which it may lack.
   if (!options.may_fetch &&
@@ -139,7 +139,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   command.environment.merge(environment);
   command.inherit_environment = false;
   command.arguments = std::move(all);
-  command.directory = place.named;
+  command.directory = place.directory;
   // And no further up.
   if (!place.repositories.empty()) {
     command.environment["GIT_CEILING_DIRECTORIES"] = place.repositories.back().top.parent_path();

@@ -76,7 +76,6 @@ inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
                                          {"diff.submodule", "short"},
                                          // They would look at signatures.
                                          {"gpg.program", "false"},
-                                         {"gpg.openpgp.program", "false"},
                                          {"gpg.x509.program", "false"},
                                          {"gpg.ssh.program", "false"}};
 

@@ -66,12 +66,13 @@ bool has_worked(const GitDirectories& git) {
   });
 }
 
-// Whether it is as "git init" has made it, with no more than the user's name.
+// Whether it is as "git init" has made it, or "git clone" where there was nothing yet, with no more
+// than the user's name and a server. We may have left a folder.
 bool is_new(const fs::path& repository) {
   constexpr std::array kParts = {"HEAD",         "config",       "description",  "branches",
                                  "hooks",        "info",         "info/exclude", "objects",
                                  "objects/info", "objects/pack", "refs",         "refs/heads",
-                                 "refs/tags"};
+                                 "refs/tags",    "refs/brask"};
   // Else git would look for one further up.
   if (!readable_file(repository / "HEAD", 1 << 10).value_or("").starts_with("ref: refs/") ||
       !fs::exists(repository / "objects/pack") || !fs::exists(repository / "refs/heads")) {
@@ -84,10 +85,14 @@ bool is_new(const fs::path& repository) {
       return false;
     }
   }
+  const std::string rest = R"([^\\\x00-\x1f]*\n)";
+  const std::string own =
+      R"(\[(core|user)\]\n|\t(repositoryformatversion|filemode|bare|logallrefupdates) = \w+\n)";
+  const std::string server =
+      R"(\[remote "origin"\]\n\turl = (https://|ssh://|\w+@[\w.-]+:))" + rest + R"(\tfetch = )" +
+      rest + R"((\[branch "\w+"\]\n\tremote = origin\n\tmerge = refs/heads/\w+\n)?)";
   static const auto& harmless =
-      *new std::regex(R"((\[(core|user)\]\n)"
-                      R"(|\t(repositoryformatversion|filemode|bare|logallrefupdates) = \w+\n)"
-                      R"(|\t(name|email) = [^\\\x00-\x1f]*\n)*)");
+      *new std::regex("(" + own + R"(|\t(name|email) = )" + rest + "|" + server + ")*");
   const auto settings = readable_file(repository / "config", 1 << 12);
   return settings && std::regex_match(*settings, harmless);
 }
@@ -124,7 +129,7 @@ GitDirectories without_links(const GitDirectories& git) {
 std::string name_of(const GitDirectories& git) {
   struct statx status = {};
   ::statx(AT_FDCWD, git.own.c_str(), 0, STATX_INO | STATX_BTIME, &status);
-  const bool is_there = git.own == git.top || git.own == git.top / ".git";
+  const bool is_there = git.own == git.top || git.own.parent_path() == git.top;
   const bool has_birth = (status.stx_mask & STATX_BTIME) != 0;
   return sha256_hex((is_there ? "" : git.top.native()) + '\n' + std::to_string(status.stx_ino) +
                     ' ' + std::to_string(status.stx_btime.tv_sec) + ' ' +
@@ -152,12 +157,12 @@ bool is_trusted(const GitDirectories& named) try {
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   const bool is_noted = !notes().empty() && fs::exists(notes() / name);
-  if (!is_noted && !has_worked(git) && !is_linked(git) && !is_named_by_the_user(git.top) &&
-      !(git.own == git.shared && is_new(git.own))) {
-    return false;
+  if (is_noted || has_worked(git) || is_linked(git) || is_named_by_the_user(git.top)) {
+    note(git);
+    return true;
   }
-  note(git);
-  return true;
+  // More may come there, as long as somebody unpacks it. And a link may lead elsewhere by then.
+  return (git.own == git.top || git.own == git.top / ".git") && is_new(git.own);
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
 }
@@ -189,9 +194,8 @@ bool keep_trust_in(const fs::path& directory, bool makes_it) {
 void trust(const fs::path& directory) {
   attempt("git", "Somebody may be asked whether he trusts " + directory.native(), [&] {
     const fs::path place = fs::canonical(directory);
-    const auto around = fs::exists(place / "HEAD") && !fs::exists(place / ".git")
-                            ? std::optional(GitDirectories{place, place, place})
-                            : named_directories(place);
+    const auto around = is_bare(place) ? std::optional(GitDirectories{place, place, place})
+                                       : named_directories(place);
     if (!around) return;
     note(without_links(*around));
     // With all that git opens in there.

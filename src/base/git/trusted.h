@@ -13,10 +13,10 @@ namespace brask {
 // Whether the user has said so, or one of these holds:
 // - Git has worked on this machine with the files that lie there, whoever has started it: the index
 //   has the moments at which they got there, to the nanosecond, and nobody knows these before.
-// - It is a new one, without anything in it.
 // - It is a working tree that git has linked to a trusted one, or a submodule inside of one.
 // That holds for good. So what has come from elsewhere with all its files is asked about once, also
-// a copy of the user's own. Never fails.
+// a copy of the user's own. A new one, without anything in it, is trusted as long as it is new.
+// Never fails.
 bool is_trusted(const GitDirectories& git);
 
 // The top of a repository that git may not open, or of one of its submodules: git starts another

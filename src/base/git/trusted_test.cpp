@@ -78,7 +78,12 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
             "git config core.pager less",
             "long"},
            {"mkdir ../small; cd ../small; git init -q; echo 1 > a; git add a; echo 2 > a", "small"},
-           {"mkdir ../new; cd ../new; git init -q; git config user.email a@b", "new"}}) {
+           {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
+            "user.email a@b; mkdir .git/refs/brask",
+            "new"},
+           {"mkdir ../first; cd ../first; git init -q; git remote add origin ssh://host/x; git "
+            "config branch.main.remote origin; git config branch.main.merge refs/heads/main",
+            "first"}}) {
     sh(made);
     EXPECT_TRUE(is_open(place)) << made;
   }
@@ -131,10 +136,28 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
   EXPECT_TRUE(is_open("other"));
 }
 
+// Who looks at a folder may do so while somebody still unpacks it.
+TEST_F(TrustTest, LastsForANewRepositoryAsLongAsItIsNew) {
+  sh("git init -q ../new");
+  EXPECT_TRUE(is_open("new"));
+  fs::create_directory(outside / "none");
+  for (const char* place : {"new", "none"}) {
+    const Command look = git_command(outside / place, {"status"});
+    sh(std::string("cp -a . ../") + place);
+    fs::remove(trace);
+    run(look);
+    EXPECT_FALSE(fs::exists(trace)) << place;
+    EXPECT_FALSE(is_open(place));
+  }
+  // The link may lead to another one when git opens it.
+  sh("git init -q ../other; mkdir ../linked; ln -s ../other/.git ../linked/.git");
+  EXPECT_FALSE(is_open("linked"));
+}
+
 TEST_F(TrustTest, IsGivenByTheUserOnce) {
   const TemporaryDirectory notes, home;
   keep_trust_in(notes.path());
-  sh("cp -a . ../copy; cp -a . ../second; cp -a . ../third");
+  sh("touch b/HEAD; cp -a . ../copy; cp -a . ../second; cp -a . ../third");
   EXPECT_FALSE(is_open("copy"));
   trust(outside / "second/b");
   EXPECT_TRUE(is_open("second"));

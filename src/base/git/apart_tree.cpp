@@ -10,8 +10,6 @@
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
-#include "base/files/is_within.h"
-#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/wait_for_disks.h"
@@ -21,8 +19,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
-#include "base/git/write_reference.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -268,10 +265,6 @@ void look_after(const Places& at, const fs::path& top) {
 void hide_links(const Places& at) {
   const auto project = first_tree(at.shared);
   if (!project) return;
-  // A repository may name any file of the user for this, such as a key. Git reads just one, so that
-  // one stays.
-  const fs::path others = users_ignore_file(at.shared / "config");
-  if (others != users_ignore_file({}) && !is_within(fs::weakly_canonical(others), *project)) return;
   std::string rules;
   const Output listed = run_git(
       *project, {"ls-files", "--others", "--ignored", "--directory", "--exclude-standard", "-z"});
@@ -287,6 +280,7 @@ void hide_links(const Places& at) {
     // Somebody may want to commit such a folder after all.
     rules += "/" + name + "\n!/" + name + "/\n";
   }
+  const fs::path others = *project / users_ignore_file(at.shared / "config");
   rules += readable_file(others, kLargest).value_or("");
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
   if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
@@ -328,28 +322,25 @@ void set_apart(const fs::path& top) {
   wait_for_disks({top, at.shared});  // git waits for no settings
 }
 
-void forget_apart_trees(const fs::path& inside, const std::string& unwanted) try {
-  std::error_code error;
-  const auto git = git_directories(fs::canonical(inside, error));
-  if (error || !git) return;
-  const fs::path apart = own_place(git->shared, kApart),
-                 logs = own_place(git->shared, fs::path("logs/refs") / kApart);
-  auto names = folders_in(apart);
-  names.merge(folders_in(logs));
-  for (const fs::path& name : names) {
-    if (fs::exists(git->shared / "worktrees" / name)) continue;
-    const Parked parked = name == unwanted ? Parked() : parked_by(logs / name / "stash");
-    if (!parked.empty()) {
-      const auto project = first_tree(git->shared);
-      if (!project) continue;
-      park_again(*project, parked_now(parked));
+void forget_apart_trees(const fs::path& inside, const std::string& unwanted) {
+  attempt("git", "Working trees that are gone leave something behind", [&] {
+    const auto git = git_around(inside);
+    if (!git) return;
+    const fs::path apart = git->shared / kApart, logs = git->shared / "logs/refs" / kApart;
+    auto names = folders_in(apart);
+    names.merge(folders_in(logs));
+    for (const fs::path& name : names) {
+      if (fs::exists(git->shared / "worktrees" / name)) continue;
+      const Parked parked = name == unwanted ? Parked() : parked_by(logs / name / "stash");
+      if (!parked.empty()) {
+        const auto project = first_tree(git->shared);
+        if (!project) continue;
+        park_again(*project, parked_now(parked));
+      }
+      fs::remove_all(logs / name);
+      fs::remove_all(apart / name);
     }
-    fs::remove_all(logs / name);
-    fs::remove_all(apart / name);
-  }
-} catch (const std::exception& failure) {
-  log_warning("git",
-              "Working trees that are gone leave something behind: " + std::string(failure.what()));
+  });
 }
 
 std::size_t count_parked(const fs::path& top) {
@@ -360,14 +351,11 @@ std::size_t count_parked(const fs::path& top) {
 
 namespace {
 
-void in_apart_tree(const fs::path& inside, const auto& act) try {
-  std::error_code error;
-  const auto git = git_directories(fs::canonical(inside, error));
-  if (error || !git || !git->is_apart()) return;
-  act(places_of(*git), git->top);
-} catch (const std::exception& failure) {
-  log_warning("git", "Can't look after the working tree around " + inside.string() + ": " +
-                         std::string(failure.what()));
+void in_apart_tree(const fs::path& inside, const auto& act) {
+  attempt("git", "Can't look after the working tree around " + inside.string(), [&] {
+    const auto git = git_around(inside);
+    if (git && git->is_apart()) act(places_of(*git), git->top);
+  });
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 
 namespace brask {
 
@@ -14,35 +14,24 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::vector<fs::path> folders_in(const fs::path& directory) {
-  std::vector<fs::path> folders = entries_in(directory);
-  std::erase_if(folders, [](const fs::path& it) {
-    std::error_code error;
-    return fs::symlink_status(it, error).type() != fs::file_type::directory;
-  });
-  return folders;
-}
-
 // The repository and those of its submodules, whose names may have slashes.
 void add_repositories(const fs::path& place, std::vector<fs::path>& repositories) {
   std::error_code error;
   const bool is_repository = fs::exists(place / "HEAD", error);
   if (is_repository) repositories.push_back(place);
-  for (const fs::path& folder : folders_in(is_repository ? place / "modules" : place)) {
-    add_repositories(folder, repositories);
+  for (const fs::path& it : entries_in(is_repository ? place / "modules" : place)) {
+    const bool is_folder = fs::is_directory(fs::symlink_status(it, error));
+    if (is_folder) add_repositories(it, repositories);
   }
 }
 
 // Git mends in both directions: what the first tree says of the others, and what they say of it.
-void repair(const fs::path& directory, const std::vector<fs::path>& trees) try {
+void repair(const fs::path& directory, const std::vector<fs::path>& trees) {
   std::vector<std::string> arguments = {"worktree", "repair"};
-  for (const fs::path& tree : trees) {
-    arguments.push_back(tree);
-  }
-  git_bytes(directory, std::move(arguments), {.changes = true, .shell_path = false});
-} catch (const std::exception& failure) {
-  log_warning("git", "Can't mend the working trees of " + directory.string() + ": " +
-                         std::string(failure.what()));
+  arguments.insert(arguments.end(), trees.begin(), trees.end());
+  attempt("git", "Can't mend the working trees of " + directory.string(), [&] {
+    git_bytes(directory, std::move(arguments), {.changes = true, .shell_path = false});
+  });
 }
 
 }  // namespace

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <fstream>
-#include <functional>
-#include <optional>
 #include <set>
 #include <system_error>
 
@@ -14,7 +12,6 @@
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/git/write_reference.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -36,9 +33,7 @@ bool is_parked(const std::string& entry) {
 
 // Where git looks for the stash and other references of a working tree.
 std::optional<fs::path> references_of(const fs::path& directory) {
-  std::error_code error;
-  const fs::path inside = fs::canonical(directory, error);
-  const auto git = error ? std::nullopt : git_directories(inside);
+  const auto git = git_around(directory);
   return git ? std::optional(settings_directory(git->own)) : std::nullopt;
 }
 
@@ -241,6 +236,24 @@ Parked unpark(const fs::path& directory, const Parked& entries) {
     all = std::move(rest);
   });
   return there;
+}
+
+bool write_reference(const fs::path& file,
+                     const std::function<std::optional<std::string>()>& find_commit) {
+  const fs::path lock = file.native() + ".lock";
+  if (!create_file(lock, "")) return false;
+  try {
+    if (const std::optional<std::string> commit = find_commit()) {
+      replace_file(lock, *commit + "\n");
+      fs::rename(lock, file);
+      return true;
+    }
+  } catch (...) {
+    fs::remove(lock);
+    throw;
+  }
+  fs::remove(lock);
+  return true;
 }
 
 std::string lasting(const std::string& entries) {

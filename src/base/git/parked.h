@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,6 +46,11 @@ void mend_spared(const std::filesystem::path& shared);
 Parked park_again(const std::filesystem::path& directory, const Parked& entries);
 // Takes that back, and gives what was still there.
 Parked unpark(const std::filesystem::path& directory, const Parked& entries);
+
+// Locks the file of a reference as git does, and its log with it. Then it gets the commit that
+// `find_commit` gives, if any. False while somebody else has it locked.
+bool write_reference(const std::filesystem::path& file,
+                     const std::function<std::optional<std::string>()>& find_commit);
 
 // The log of a reference with the time of all entries far away: elsewhere than in the usual place
 // git forgets what was parked a month ago.

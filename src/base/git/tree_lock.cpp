@@ -16,12 +16,6 @@ namespace brask {
 
 namespace {
 
-std::optional<GitDirectories> repository_around(const std::filesystem::path& inside) {
-  std::error_code error;
-  const auto place = std::filesystem::weakly_canonical(inside, error);
-  return error ? std::nullopt : git_directories(place);
-}
-
 // What every working tree has, git never replaces, and nobody else locks.
 std::filesystem::path lock_of_files(const GitDirectories& git) {
   return git.is_first() ? git.shared / "objects" : git.own / "commondir";
@@ -46,7 +40,7 @@ std::optional<LockedFile> lock(const std::filesystem::path& path, FileLockMode m
 
 std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockMode mode,
                                   const char* refusal) {
-  const auto git = repository_around(inside);
+  const auto git = git_around(inside);
   auto locked = git ? lock(lock_of_files(*git), mode, refusal) : std::nullopt;
   return locked ? std::optional(std::move(locked->lock)) : std::nullopt;
 }
@@ -54,7 +48,7 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
 std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
   std::set<std::filesystem::path> trees;  // one order for all
   for (const auto& place : places) {
-    if (const auto git = repository_around(place)) trees.insert(lock_of_files(*git));
+    if (const auto git = git_around(place)) trees.insert(lock_of_files(*git));
   }
   std::vector<FileLock> locks;
   for (const auto& file : trees) {
@@ -73,7 +67,7 @@ LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_file
       all.push_back(*std::move(locked));
     }
   };
-  if (const auto git = repository_around(inside)) {
+  if (const auto git = git_around(inside)) {
     add(git->own,
         "Nothing was changed: git still changes this repository. Try again when it has ended.");
     if (replaces_files) {

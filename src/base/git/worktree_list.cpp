@@ -14,8 +14,7 @@ namespace {
 
 // What git calls the first working tree, when its files aren't there.
 std::string first_seen_from(const fs::path& directory, const std::string& named) {
-  std::error_code error;
-  const auto here = git_directories(fs::canonical(directory, error));
+  const auto here = git_around(directory);
   if (!here) return named;
   return here->is_first() ? here->top : first_tree(here->shared).value_or(named);
 }

@@ -344,7 +344,8 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const auto rebase = options["rebase"].boolean();
   refuse_while_bisecting(git);
   Texts fetch = with_others(git), arguments = fetch;
-  fetch.emplace_back("fetch");
+  // Git would also fetch in whatever lies at the place of a submodule that comes with this.
+  append(fetch, {"fetch", "--no-recurse-submodules"});
   append(arguments, {"-c", kPullOrTakeBack, "pull-or-take-back",
                      remote && branch ? "refs/remotes/" + *remote + "/" + *branch : "@{upstream}"});
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");

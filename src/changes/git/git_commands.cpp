@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/async/cancel.h"
+#include "base/git/raw_change.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/attempt.h"
@@ -112,7 +113,15 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
   if (!tree || what.empty()) return;
   what.insert(what.begin(), {"diff-tree", "-r", "-z"});
   // Where there is nothing to compare, git itself has more to say.
-  const auto names = unknown_in_the_way(tree->top, written_files(git.run(std::move(what)).text));
+  const std::string differences = git.run(std::move(what)).text;
+  // What lies at the place of a new submodule git looks into.
+  for (const RawChange& it : raw_changes(differences)) {
+    const auto place = tree->top / it.path;
+    if (it.mode == "160000" && !is_missing(place / ".git")) {
+      PanelGit(place).text(failure, {"rev-parse"});
+    }
+  }
+  const auto names = unknown_in_the_way(tree->top, written_files(differences));
   if (names.empty()) return;
   throw Failure(fill_in("{}: it would write over what no commit has; move that away first: {}",
                         failure, joined(names, ", ")));

@@ -291,6 +291,36 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "M  app/a\n M part");
 }
 
+// Git looks into what lies there, and runs what its settings name.
+TEST_F(GitCommandsTest, OpenNoStrangersFolderForASubmodule) {
+  const TestRepository part;
+  part.write("file", "1\n");
+  part.commit();
+  repository_.commit();
+  const std::string remote = new_remote();
+  repository_.git({"switch", "-q", "-c", "whole"});
+  repository_.add_submodule(part, "part");
+  repository_.commit();
+  repository_.git({"push", "-q", "origin", "whole"});
+  const Json whole = {{"branchName", "whole"}}, main = {{"branchName", "main"}};
+  for (const Json& branch : {main, whole, main}) {
+    EXPECT_EQ(call("git_checkout_branch", branch)["success"], true);
+  }
+  const auto trace = files_ / "trace", place = repository_ / "part";
+  part.write(".git/info/attributes", "* filter=x\n");
+  part.git({"config", "filter.x.clean", "touch " + trace.native() + "; cat"});
+  std::filesystem::remove_all(place);
+  std::filesystem::copy(part.path(), place, std::filesystem::copy_options::recursive);
+  const Json from_whole = {{"branchName", "new"}, {"startPoint", "whole"}};
+  const Json all = {{"remote", "origin"}, {"branch", "whole"}};
+  for (const auto& [command, params] : {std::pair("git_checkout_branch", whole),
+                                        {"git_create_branch", from_whole},
+                                        {"git_pull", all}}) {
+    EXPECT_EQ(failure(command, params), "git_repository_untrusted: " + place.native()) << command;
+  }
+  EXPECT_FALSE(std::filesystem::exists(trace));
+}
+
 TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
   const std::string memory = ".brask/memory/MEMORY.md";
   repository_.commit();

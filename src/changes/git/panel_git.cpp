@@ -30,11 +30,7 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   }
 }
 
-std::optional<GitDirectories> PanelGit::tree_around() const {
-  std::error_code error;
-  const auto place = std::filesystem::canonical(directory_, error);
-  return error ? std::nullopt : git_directories(place);
-}
+std::optional<GitDirectories> PanelGit::tree_around() const { return git_around(directory_); }
 
 std::string PanelGit::text(const char* failure, std::vector<std::string> arguments,
                            GitOptions options, const GitTimeLimit& limit) const {

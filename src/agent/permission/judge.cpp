@@ -314,7 +314,6 @@ std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {
 }
 
 std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths) {
-  if (command.command.find("push") == std::string::npos) return "";
   const auto around = surroundings_of(paths.workspace());
   return said_of_published_secrets(read_line(command.command),
                                    around->directory_of(command.workdir, paths.root()), *around);

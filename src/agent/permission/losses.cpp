@@ -155,6 +155,35 @@ class Keeping {
   bool keeps_nothing_ = !git_, loses_repository_ = false;
 };
 
+struct Change {
+  path file;
+  bool is_written = false, is_moved = false;  // else it is removed
+};
+
+// What a command does by its own words. A folder that is lost as a whole is one thing.
+std::vector<Change> changes_by(const std::string& command, const path& directory,
+                               Keeping& keeping) {
+  std::vector<Change> changes;
+  // Keep no file back, and so hear of all of them.
+  const auto hear = [&](bool is_written, bool is_moved) {
+    return KeptFiles{
+        .hold =
+            [&, is_written, is_moved](const path& file) {
+              changes.push_back({file.lexically_normal(), is_written, is_moved});
+              return false;
+            },
+        .may_lie_below = [&](const path& it) { return !keeping.lost_with(it.lexically_normal()); },
+        .hold_unnamed = false};
+  };
+  auto lines = meant_by_aliases(command, directory, surroundings_here());
+  lines.push_back(command);
+  for (const std::string& line : lines) {
+    kept_file_changed(read_line(line), directory, hear(true, false), hear(false, false),
+                      hear(false, true), surroundings_here());
+  }
+  return changes;
+}
+
 // The files and folders that a program is told of by its text, as by "python3 -c" or behind "<<".
 void for_each_in_quotes(std::string_view text, const path& directory, const auto& visit) {
   constexpr std::size_t kLongestName = 1000;
@@ -186,14 +215,12 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   Keeping keeping(here, find_left_out);
   // Files take the places of such that are lost. Who refuses that wants both back.
   bool takes_places = false;
-  const auto is_device = [&](const path& file) {
-    return is_within(file, "/dev") && !is_within(file, here);
-  };
   const auto note_one = [&](const path& given, Loss loss) {
     path file = given.lexically_normal();
     if (!file.has_filename()) file = file.parent_path();
     std::error_code error;
-    if (!fs::exists(fs::symlink_status(file, error)) || is_device(file)) return;
+    const bool is_device = is_within(file, "/dev") && !is_within(file, here);
+    if (is_device || !fs::exists(fs::symlink_status(file, error))) return;
     if (!takes_places && !keeping.lost_with(file)) return;
     loss.is_unsure |= keeping.is_unsure(file);
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
@@ -208,29 +235,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   };
   const ShellLine line = read_line(command.command);
   const path directory = command.workdir.empty() ? here : written_path(here, command.workdir);
-  struct Change {
-    path file;
-    bool is_written = false, is_moved = false;
-  };
-  std::vector<Change> changes;
-  // Keep no file back, and so hear of all that the command changes.
-  const auto hear = [&](bool is_written, bool is_moved) {
-    return KeptFiles{
-        .hold =
-            [&, is_written, is_moved](const path& file) {
-              changes.push_back({file.lexically_normal(), is_written, is_moved});
-              return false;
-            },
-        // A folder that is lost as a whole is one thing.
-        .may_lie_below = [&](const path& it) { return !keeping.lost_with(it.lexically_normal()); },
-        .hold_unnamed = false};
-  };
-  auto lines = meant_by_aliases(command.command, directory, surroundings_here());
-  lines.push_back(command.command);
-  for (const std::string& it : lines) {
-    kept_file_changed(read_line(it), directory, hear(true, false), hear(false, false),
-                      hear(false, true), surroundings_here());
-  }
+  const std::vector<Change> changes = changes_by(command.command, directory, keeping);
   Loss gone{.is_written = std::ranges::any_of(line.commands, refuses_second_names)};
   const auto note_changes = [&](bool also_moved) {
     path whole;
@@ -245,8 +250,8 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     }
   };
   note_changes(false);
-  if (std::ranges::any_of(losses,
-                          [&](const auto& it) { return keeping.is_of_repository(it.first); })) {
+  const auto is_of_git = [&](const auto& it) { return keeping.is_of_repository(it.first); };
+  if (std::ranges::any_of(losses, is_of_git)) {
     keeping.lose_repository();
     note_changes(false);
   }

@@ -100,7 +100,8 @@ std::vector<std::string> commits_pushed(const GitCall& git, const LineWalk& walk
     for (const std::string& text : walk.texts_of(word, git.directory)) {
       const std::size_t begin = text.starts_with('+');
       std::string commit = text.substr(begin, text.find(':') - begin);
-      if (commit.empty()) continue;  // it removes a branch
+      // It removes a branch, or would be an option to git.
+      if (commit.empty() || commit.starts_with('-')) continue;
       const auto known =
           around.git(git.directory, {"rev-parse", "--verify", "--quiet", commit + "^{commit}"});
       commits.push_back(known == "" ? "HEAD" : std::move(commit));
@@ -215,10 +216,11 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
     }
     return false;
   });
-  if (publishes && published.empty() && !is_all) {
-    return "it publishes files, and nobody could look whether secrets are among them";
+  if (published.empty()) {
+    return publishes && !is_all
+               ? "it publishes files, and nobody could look whether secrets are among them"
+               : "";
   }
-  if (published.empty()) return "";
   constexpr std::size_t kMostNamed = 3;
   const std::vector<std::string> names(
       published.begin(), std::next(published.begin(), std::min(kMostNamed, published.size())));

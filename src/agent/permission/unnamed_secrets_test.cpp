@@ -44,9 +44,11 @@ TEST(UnnamedSecrets, AreToldBeforeTheyArePublished) {
                                             {"git tag v2 && git push origin v2", one},
                                             {"git push o $(git branch --show-current)", one},
                                             {"git push --dry-run", ""},
+                                            {"git push origin +--output=new", ""},
                                             {"git push origin :old", ""}}) {
     EXPECT_EQ(said(line), expected) << line;
   }
+  EXPECT_FALSE(std::filesystem::exists(project / "new"));
   project.git({"update-ref", "refs/remotes/origin/main", "HEAD"});
   EXPECT_EQ(said("git push"), "");
 

@@ -106,7 +106,7 @@ void keep_ends(const Descriptor& file) {
   write_all(file.get(), "\n…[" + std::to_string(size - 2 * kEnd) + " bytes removed here]…\n" + end);
 }
 
-// `first_line` is ours.
+// Takes out of the file what nobody is to read. Its first line is ours.
 void hide_in(const Descriptor& file, const std::string& first_line,
              const std::function<bool(std::string& output)>& hide) {
   std::string text = read_part(file, 0, size_of(file));

@@ -11,8 +11,7 @@
 namespace brask {
 
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
-               GitOptions options) {
-  options.fills_tree = options.changes;
+               const GitOptions& options) {
   const std::string command = arguments.front();
   return or_say(fill_in("Failed to invoke git {}", command),
                 [&] { return run_git(directory, std::move(arguments), options); });
@@ -23,9 +22,10 @@ std::string git_failure(const std::string& command, const Output& output) {
                  git_complaint(output));
 }
 
-std::string git(const std::string& directory, std::vector<std::string> arguments, bool changes) {
+std::string git(const std::string& directory, std::vector<std::string> arguments,
+                const GitOptions& options) {
   const std::string command = arguments.front();
-  Output output = try_git(directory, std::move(arguments), {.changes = changes});
+  Output output = try_git(directory, std::move(arguments), options);
   if (!output.status.success()) throw Failure(git_failure(command, output));
   output.text.erase(output.text.find_last_not_of("\r\n") + 1);
   return std::move(output.text);

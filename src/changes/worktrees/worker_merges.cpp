@@ -141,7 +141,7 @@ void take_submodules(const fs::path& from, const fs::path& to, const std::string
                            try_git(theirs,
                                    {"fetch", "--quiet", "--no-tags", "--no-recurse-submodules",
                                     "--", mine, "HEAD:refs/heads/" + branch},
-                                   {.changes = true})
+                                   kChanges)
                                .status.success());
     if (!is_taken) left.push_back(fill_in("commits in {}", to_utf8(path)));
     take_submodules(mine, theirs, branch, left);
@@ -190,7 +190,7 @@ void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
   const std::string branch = filled(noted.branch).value_or("");
   if (tree.branch != branch && is_for_worker(noted, tree) &&
       !has_unmerged(tree.path, branch, "HEAD")) {
-    git(tree.path, {"switch", "--quiet", "-C", branch}, true);
+    git(tree.path, {"switch", "--quiet", "-C", branch}, kChanges);
     tree.branch = branch;
   }
   check_branch(noted, tree);
@@ -318,9 +318,9 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   source = sign_off(project, source, target, words.note);
   if (tree && !start.empty()) {
     // The branch is checked out in the worker's tree, so the files there change as well.
-    git(tree->path, {"switch", "--quiet", "-C", branch, source}, true);
+    git(tree->path, {"switch", "--quiet", "-C", branch, source}, kWritesFiles);
   } else if (source != tip && branch_exists(project, branch)) {
-    git(project, {"update-ref", "refs/heads/" + branch, source}, true);
+    git(project, {"update-ref", "refs/heads/" + branch, source}, kChanges);
   }
   const std::string message =
       filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
@@ -344,7 +344,8 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   }
   auto files = conflicting_files(project);
   try {
-    if (trim(readable_file(head).value_or("")) == source) git(project, {"merge", "--abort"}, true);
+    if (trim(readable_file(head).value_or("")) == source)
+      git(project, {"merge", "--abort"}, kWritesFiles);
   } catch (const Failure& failure) {
     return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
                                         branch, failure.what())};
@@ -482,11 +483,11 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
     if (has_changes(it.path)) continue;
     // The tree goes last: it alone remembers which branch it was on, also for whoever comes next
     // when we die here.
-    project_git(it.path, {"switch", "--quiet", "--detach"}, true);
+    project_git(it.path, {"switch", "--quiet", "--detach"}, kChanges);
     const Output before = try_git(it.path, {"rev-parse", "--symbolic-full-name", "@{-1}"});
     const std::string branch = branch_name(trim(before.text));
     if (is_own_branch(branch) && !has_work(project, branch)) {
-      git(project, {"branch", "-D", "--", branch}, true);
+      git(project, {"branch", "-D", "--", branch}, kChanges);
     }
     remove_held({.id = {}, .path = it.path, .branch = {}, .root = project});
   }

@@ -178,7 +178,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     if (!goes_on) {
       or_say(kFailed, [&] {
         git(made.root, {"config", start_setting(made.branch), made.base_commit + " " + start},
-            true);
+            kWritesFiles);
       });
     }
     note(made);
@@ -222,7 +222,7 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
       try_git(worktree.root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
   if (found.text != ref + "\n") return;
   or_say(fill_in("Worktree removed, but branch {} could not be deleted", worktree.branch), [&] {
-    git(worktree.root, {"branch", "-D", "--", worktree.branch}, true);
+    git(worktree.root, {"branch", "-D", "--", worktree.branch}, kChanges);
   });
 }
 

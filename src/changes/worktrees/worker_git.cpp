@@ -70,9 +70,10 @@ std::string branch_name(std::string_view ref) {
 
 bool has_unmerged(const std::string& project, const std::string& branch,
                   const std::string& target) {
-  const Output listed = try_git(project, {"for-each-ref", "--format=%(refname)",
-                                          "--no-merged=" + target, "refs/heads/" + branch});
-  return !listed.status.success() || !listed.text.empty();
+  const std::string ref = "refs/heads/" + branch;  // git also lists those below such a name
+  const Output listed =
+      try_git(project, {"for-each-ref", "--format=%(refname)", "--no-merged=" + target, ref});
+  return !listed.status.success() || listed.text == ref + "\n";
 }
 
 BranchStart start_of(const std::string& directory, const std::string& branch) {

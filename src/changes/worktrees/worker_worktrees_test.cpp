@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
+#include "changes/worktrees/worker_git.h"
 
 namespace brask {
 namespace {
@@ -230,6 +231,8 @@ TEST(WorkerMerges, TakeBranchesThatAgentsHaveMadeForThemselves) {
   it.work.git({"-C", *one.path, "push", "-q", "r", "HEAD:seen"});
   EXPECT_THAT(it.worktrees.published(one), ElementsAre("r/seen"));
   EXPECT_THAT(it.worktrees.published(two), ElementsAre());
+  it.work.git({"branch", "gone/other", *one.branch});
+  EXPECT_FALSE(has_unmerged(it.work.path(), "gone", "main"));
   it.work.git({"-C", *one.path, "switch", "-qc", "feature"});
   it.work.git({"-C", *two.path, "branch", "-qm", "renamed"});
   for (const auto& noted : {one, two}) {

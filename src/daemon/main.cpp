@@ -16,6 +16,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/files_back.h"
+#include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"
@@ -119,6 +120,7 @@ int run_daemon(bool memory_upkeep) {
            });
            for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
              const std::string tree = it.worktree_path.value_or("");
+             mend_spared(place);
              attempt("git", "The files of " + tree + " are away", [&] { bring_files_back(tree); });
            }
            // Nothing goes while a git of the user's runs there, which is mostly done soon.

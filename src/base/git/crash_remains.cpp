@@ -267,7 +267,6 @@ void remove_crash_remains(const fs::path& inside, Duration age) try {
   }
   remove_locks(shared, age);
   find_newest_parked(shared);
-  mend_spared(shared);
 } catch (const std::exception& failure) {
   log_warning("git", "Git may refuse " + inside.string() + ": " + failure.what());
 }

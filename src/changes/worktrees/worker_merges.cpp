@@ -159,10 +159,17 @@ std::string tell_left(const std::string& worktree, const std::vector<std::string
 
 // Brings what only a working tree has to the project, as far as git can. Names the rest.
 std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch) {
+// What no commit takes along. What was built from files of the worker's can be made again.
+std::vector<std::string> left_in(const std::string& tree, const std::string& project,
+                                 const std::string& branch) {
+  const std::string start = start_of(project, branch).commit;
+  const bool has_sources =
+      !start.empty() && (start != commit_of(tree, "HEAD") || has_uncommitted_files(tree));
+  return uncommittable_files(tree, has_sources);
+}
+
   require_committed(tree.path);
-  const std::string start = start_of(tree.root, branch).commit;
-  const bool can_build = !start.empty() && start != commit_of(tree.path, "HEAD");
-  auto left = uncommittable_files(tree.path, can_build);
+  auto left = left_in(tree.path, tree.root, branch);
   take_submodules(tree.path, tree.root, branch, left);
   return tell_left(tree.path, left);
 }
@@ -466,7 +473,7 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
                                          : target.empty() ? commit_of(*project, "HEAD")
                                                           : target);
 
-  auto names = uncommittable_files(*path, !all.files.empty());
+  auto names = left_in(*path, *project, branch);
   for (const std::string& link : empty_links(*path)) {
     add_once(names, to_utf8(link));
   }

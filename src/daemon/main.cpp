@@ -16,12 +16,14 @@
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/files_back.h"
+#include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "base/process/tools.h"
+#include "changes/worktrees/whole_merge.h"
 #include "daemon/background_work.h"
 #include "daemon/capabilities.h"
 #include "daemon/commands.h"
@@ -79,7 +81,7 @@ int run_daemon(bool memory_upkeep) {
   export_storage_roots(roots);
   record_half_written(roots);
   const bool trusts_known = keep_trust_in(roots.user_data_dir / "trusted_repositories");
-  TreeInTheMaking::keep_records_in(roots.user_data_dir / "unfinished_trees");
+  note_unfinished_in(roots.user_data_dir / "unfinished_trees");
 
   const EventBus events(4096);
   Lifecycle lifecycle;
@@ -105,6 +107,7 @@ int run_daemon(bool memory_upkeep) {
       {"What was left half done", [&] {
          cleaning = spawn([&] {
            visit_workspaces(services.workspaces, bring_back_texts);
+           end_left_merges();
            remove_half_written();
            for (const auto& directory :
                 {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
@@ -116,6 +119,7 @@ int run_daemon(bool memory_upkeep) {
              follow_project(roots, place, place);  // links may lead elsewhere today
              remove_crash_remains(place);
              forget_apart_trees(place);
+             mend_spared(place);
            });
            for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
              const std::string tree = it.worktree_path.value_or("");

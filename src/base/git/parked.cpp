@@ -12,6 +12,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -189,15 +190,18 @@ void spare_parked(const fs::path& directory, const std::string& reference) {
   if (!(file << lasting(lines) << std::flush)) throw Failure("Can't write " + log.string());
 }
 
-void mend_spared(const fs::path& shared) {
-  if (!fs::exists(shared / "logs/refs/brask")) return;
-  const Output told = run_git(shared, {"for-each-ref", "--format=%(objecttype) %(refname)",
-                                       "refs/brask/checkpoints/*/parked"});
+void mend_spared(const fs::path& directory) try {
+  const auto at = references_of(directory);
+  if (!at || !fs::exists(*at / "logs/refs/brask")) return;
+  const Output told = run_git(directory, {"for-each-ref", "--format=%(objecttype) %(refname)",
+                                          "refs/brask/checkpoints/*/parked"});
   std::vector<std::string> references;
   for (std::string_view line : split_lines(told.text)) {
     if (take_until(' ', line) == "tree") references.emplace_back(line);
   }
-  if (!references.empty()) lead_to_commit(shared, references);
+  if (!references.empty()) lead_to_commit(directory, references);
+} catch (const std::exception& failure) {
+  log_warning("git", "\"git gc\" may complain in " + directory.string() + ": " + failure.what());
 }
 
 Parked park_again(const fs::path& directory, const Parked& entries) {

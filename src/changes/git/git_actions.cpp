@@ -125,14 +125,16 @@ void refuse_marks(const PanelGit& git, const Texts& paths) {
   if (!files.empty()) refuse_marked(listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files));
 }
 
-// An agent, or a command in a terminal, may have staged them.
-void refuse_staged_marks(const PanelGit& git) {
+// An agent, or a command in a terminal, may have staged them. Who commits all takes what stands in
+// the files by now.
+void refuse_staged_marks(const PanelGit& git, bool all = false) {
   const auto tree = git.tree_around();
   if (!tree || tree->under_way().empty()) return;
   const Texts staged = listed(git, {"diff", "--cached", "--name-only", "-z"});
-  if (!staged.empty()) {
-    refuse_marked(listed(git, {"grep", "--cached", "-lz", "-E", "^<{7} HEAD\r?$"}, staged));
-  }
+  Texts look = {"grep", "-lz", "-E"};
+  if (!all) look.emplace_back("--cached");
+  look.emplace_back("^<{7} HEAD\r?$");
+  if (!staged.empty()) refuse_marked(listed(git, std::move(look), staged));
 }
 
 GitAction add_files(const PanelGit& git, const Json& params) {
@@ -180,11 +182,9 @@ GitAction commit(const PanelGit& git, const Json& params) {
     append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
   }
   refuse_while_bisecting(git);
-  if (action.data["all"].boolean() == true) {
-    refuse_marks(git, {});
-  } else {
-    refuse_staged_marks(git);
-  }
+  const bool all = action.data["all"].boolean() == true;
+  if (all) refuse_marks(git, {});
+  refuse_staged_marks(git, all);
   action.note = skip_empty_picks(git, {}).errors;
   return action;
 }

@@ -534,7 +534,10 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
   EXPECT_THAT(failure("git_commit", {{"message", "All"}, {"all", true}}),
               AllOf(HasSubstr("marks of a conflict"), HasSubstr(": a")));
   repository_.git({"add", "a"});
-  EXPECT_THAT(failure("git_commit", {{"message", "Staged"}}), HasSubstr("marks of a conflict"));
+  for (const bool all : {false, true}) {
+    EXPECT_THAT(failure("git_commit", {{"message", "Staged"}, {"all", all}}),
+                HasSubstr("marks of a conflict"));
+  }
   repository_.write("a", "<<<<<<< HEAD\r\n");
   repository_.git({"add", "a"});
   EXPECT_THAT(failure("git_cherry_pick_continue"), HasSubstr("marks of a conflict"));
@@ -542,6 +545,12 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
   call("git_add_files", {{"files", JsonArray{"a"}}});
   EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);
   EXPECT_EQ(call("git_get_file_content", {{"filePath", "./a"}}), "both\n");
+
+  // What is staged doesn't matter to who commits the files as they are.
+  EXPECT_THAT(failure("git_cherry_pick", {{"commit", picked}}), HasSubstr("CONFLICT"));
+  repository_.git({"add", "a"});
+  repository_.write("a", "settled\n");
+  EXPECT_EQ(call("git_commit", {{"message", "All"}, {"all", true}})["success"], true);
 }
 
 // Git would give the next commit of the user's to the author of what he has picked.

@@ -194,7 +194,7 @@ std::vector<std::string> remove_unfinished(const std::string& project,
       log_warning("changes", "The working tree " + path + " stays: " + git_complaint(removed));
       return false;
     }
-    if (found->branch) project_git(project, {"branch", "-D", "--", *found->branch}, true);
+    if (found->branch) project_git(project, {"branch", "-D", "--", *found->branch}, kChanges);
     return true;
   });
   return paths;

@@ -213,7 +213,7 @@ WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const s
   if (branch_exists(root, branch)) {
     throw worktree_failure("branch_exists", "Branch already exists: " + branch);
   }
-  if (const Output made = project_git(entry.path, {"checkout", "-b", branch, "--"}, true);
+  if (const Output made = project_git(entry.path, {"checkout", "-b", branch, "--"}, kChanges);
       !made.status.success()) {
     throw worktree_failure(
         "git_failed", fill_in("Failed to create branch '{}': {}", branch, git_complaint(made)));
@@ -281,7 +281,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
 
 Json ManagedWorktrees::prune(const std::string& root) {
   const auto turn = lock(root);
-  const Output output = project_git(root, {"worktree", "prune", "--verbose"}, true);
+  const Output output = project_git(root, {"worktree", "prune", "--verbose"}, kChanges);
   if (!output.status.success()) {
     throw worktree_failure("git_failed", "git worktree prune failed: " + git_complaint(output));
   }
@@ -330,7 +330,8 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
     return stays("it is at work");
   }
   const CancelShield shield;
-  if (const Output moved = project_git(entry.path, {"reset", "--quiet", "--keep", now}, true);
+  if (const Output moved =
+          project_git(entry.path, {"reset", "--quiet", "--keep", now}, kWritesFiles);
       !moved.status.success()) {
     return stays(git_complaint(moved));
   }

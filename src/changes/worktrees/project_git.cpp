@@ -20,13 +20,8 @@ Failure worktree_failure(const char* code, const std::string& message) {
   return Failure(write_json({{"code", code}, {"message", message}}));
 }
 
-Output project_git(const std::string& directory, std::vector<std::string> arguments, bool changes) {
-  return project_git(directory, std::move(arguments), GitOptions{.changes = changes});
-}
-
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
-                   GitOptions options) {
-  options.fills_tree = options.changes;
+                   const GitOptions& options) {
   try {
     return run_git(directory, std::move(arguments), options);
   } catch (const std::exception& error) {
@@ -110,7 +105,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   }
   if (branch && !has_branch) {
     const Output begun =
-        project_git(path, {"switch", "--quiet", "--no-track", "-c", *branch}, true);
+        project_git(path, {"switch", "--quiet", "--no-track", "-c", *branch}, kChanges);
     if (!begun.status.success()) {
       remove_worktree(root, path);
       return reason(begun);
@@ -126,7 +121,7 @@ Output remove_worktree(const std::string& root, const std::string& path, Force f
   arguments.insert(arguments.end(), {"--", path});
   // Whoever removes it here knows of what is parked there.
   const auto git = is_missing(path) ? std::nullopt : git_directories(canonical_text(path));
-  Output removed = project_git(root, std::move(arguments), {.changes = true});
+  Output removed = project_git(root, std::move(arguments), kChanges);
   forget_apart_trees(root, git ? git->own.filename().native() : "");
   return removed;
 }

@@ -15,11 +15,14 @@ namespace brask {
 // A failure whose text is JSON: the code is for the application, the message for people.
 Failure worktree_failure(const char* code, const std::string& message);
 
+// For commands that change the repository; and for those that write what git itself doesn't wait
+// for, such as files of a working tree and settings, or so much that one wait for all is quicker.
+inline const GitOptions kChanges{.changes = true},
+    kWritesFiles{.changes = true, .fills_tree = true};
+
 // What git wrote and how it ended, well or not.
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
-                   GitOptions options);
-Output project_git(const std::string& directory, std::vector<std::string> arguments,
-                   bool changes = false);
+                   const GitOptions& options = {});
 
 // Where git keeps what belongs to the working tree that a path is in. Asks no git; throws Failure
 // outside of any.

@@ -57,7 +57,7 @@ void remove_empty_links(const std::string& worktree) {
   std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
   const auto links = empty_links(worktree);
   for (const std::string& path : links) arguments.push_back(":(top,literal)" + path);
-  if (!links.empty()) git(worktree, std::move(arguments), true);
+  if (!links.empty()) git(worktree, std::move(arguments), kChanges);
 }
 
 bool is_rebasing(const std::string& worktree) {
@@ -72,7 +72,7 @@ void finish_rebase(const std::string& worktree) {
       try_git(worktree,
               with_identity(worktree, {"-c", "core.editor=true", "-c", "commit.gpgSign=false",
                                        "rebase", "--continue"}),
-              {.changes = true});
+              kWritesFiles);
   if (!is_rebasing(worktree)) return;
   refuse_open_conflicts(worktree);  // those of the next commit
   throw Failure(git_failure("rebase", output));
@@ -156,7 +156,7 @@ std::map<std::string, std::string> by_origin(const std::string& project,
 // The tree that a commit has changed.
 std::string tree_before(const std::string& project, const CommitFacts& commit) {
   if (!commit.parents.empty()) return facts_of(project, commit.parents[0]).tree;
-  return git(project, {"hash-object", "-t", "tree", "-w", "/dev/null"}, true);
+  return git(project, {"hash-object", "-t", "tree", "-w", "/dev/null"}, kChanges);
 }
 
 struct TreeMerge {
@@ -219,7 +219,7 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   for (const std::string& inner : inner_repositories(path)) {
     add.push_back(":(top,exclude,literal)" + inner);
   }
-  git(path, std::move(add), true);
+  git(path, std::move(add), kWritesFiles);
   remove_empty_links(path);
   finish_rebase(path);
   if (git(path, {"diff", "--cached", "--name-only"}).empty()) return false;
@@ -228,7 +228,7 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
       with_identity(path, {"commit", "--no-verify", "--no-gpg-sign", "-m",
                            is_blank(message) ? kOwnCommit + std::string("commit worktree changes")
                                              : std::string(trim(message))}),
-      {.changes = true});
+      kChanges);
   if (!output.status.success()) throw Failure(git_failure("commit", output));
   return true;
 }

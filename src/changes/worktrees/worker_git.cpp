@@ -11,8 +11,7 @@
 namespace brask {
 
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
-               GitOptions options) {
-  options.fills_tree = options.changes;
+               const GitOptions& options) {
   const std::string command = arguments.front();
   return or_say(fill_in("Failed to invoke git {}", command),
                 [&] { return run_git(directory, std::move(arguments), options); });
@@ -23,9 +22,10 @@ std::string git_failure(const std::string& command, const Output& output) {
                  git_complaint(output));
 }
 
-std::string git(const std::string& directory, std::vector<std::string> arguments, bool changes) {
+std::string git(const std::string& directory, std::vector<std::string> arguments,
+                const GitOptions& options) {
   const std::string command = arguments.front();
-  Output output = try_git(directory, std::move(arguments), {.changes = changes});
+  Output output = try_git(directory, std::move(arguments), options);
   if (!output.status.success()) throw Failure(git_failure(command, output));
   output.text.erase(output.text.find_last_not_of("\r\n") + 1);
   return std::move(output.text);
@@ -70,9 +70,10 @@ std::string branch_name(std::string_view ref) {
 
 bool has_unmerged(const std::string& project, const std::string& branch,
                   const std::string& target) {
-  const Output listed = try_git(project, {"for-each-ref", "--format=%(refname)",
-                                          "--no-merged=" + target, "refs/heads/" + branch});
-  return !listed.status.success() || !listed.text.empty();
+  const std::string ref = "refs/heads/" + branch;  // git also lists those below such a name
+  const Output listed =
+      try_git(project, {"for-each-ref", "--format=%(refname)", "--no-merged=" + target, ref});
+  return !listed.status.success() || listed.text == ref + "\n";
 }
 
 BranchStart start_of(const std::string& directory, const std::string& branch) {

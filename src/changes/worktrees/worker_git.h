@@ -14,11 +14,11 @@ inline constexpr const char* kWorkerFolder = ".brask-worktrees";
 
 // What git wrote and how it ended, well or not.
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
-               GitOptions options = {});
+               const GitOptions& options = {});
 
 // What git wrote, without the end of its last line. Throws Failure when it doesn't succeed.
 std::string git(const std::string& directory, std::vector<std::string> arguments,
-                bool changes = false);
+                const GitOptions& options = {});
 
 // The id of the commit that a revision means.
 std::string commit_of(const std::string& directory, const std::string& revision);

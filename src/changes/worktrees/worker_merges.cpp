@@ -9,6 +9,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/git/worktree_list.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -17,6 +18,7 @@
 #include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
+#include "changes/worktrees/whole_merge.h"
 #include "changes/worktrees/worker_commits.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
@@ -141,7 +143,7 @@ void take_submodules(const fs::path& from, const fs::path& to, const std::string
                            try_git(theirs,
                                    {"fetch", "--quiet", "--no-tags", "--no-recurse-submodules",
                                     "--", mine, "HEAD:refs/heads/" + branch},
-                                   {.changes = true})
+                                   kChanges)
                                .status.success());
     if (!is_taken) left.push_back(fill_in("commits in {}", to_utf8(path)));
     take_submodules(mine, theirs, branch, left);
@@ -157,12 +159,19 @@ std::string tell_left(const std::string& worktree, const std::vector<std::string
                  joined(names, ", "));
 }
 
+// What no commit takes along. What was built from files of the worker's can be made again.
+std::vector<std::string> left_in(const std::string& tree, const std::string& project,
+                                 const std::string& branch) {
+  const std::string start = start_of(project, branch).commit;
+  const bool has_sources =
+      !start.empty() && (start != commit_of(tree, "HEAD") || has_uncommitted_files(tree));
+  return uncommittable_files(tree, has_sources);
+}
+
 // Brings what only a working tree has to the project, as far as git can. Names the rest.
 std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch) {
   require_committed(tree.path);
-  const std::string start = start_of(tree.root, branch).commit;
-  const bool can_build = !start.empty() && start != commit_of(tree.path, "HEAD");
-  auto left = uncommittable_files(tree.path, can_build);
+  auto left = left_in(tree.path, tree.root, branch);
   take_submodules(tree.path, tree.root, branch, left);
   return tell_left(tree.path, left);
 }
@@ -190,7 +199,7 @@ void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
   const std::string branch = filled(noted.branch).value_or("");
   if (tree.branch != branch && is_for_worker(noted, tree) &&
       !has_unmerged(tree.path, branch, "HEAD")) {
-    git(tree.path, {"switch", "--quiet", "-C", branch}, true);
+    git(tree.path, {"switch", "--quiet", "-C", branch}, kChanges);
     tree.branch = branch;
   }
   check_branch(noted, tree);
@@ -252,8 +261,8 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   if (tree) check_branch(noted, *tree);
   const LockedFiles alone = lock_for_git(project, true);
 
-  // Where git notes the commit that it merges.
-  const fs::path head = repository_around(project).own / "MERGE_HEAD";
+  const GitDirectories checkout = repository_around(project);
+  const fs::path head = checkout.own / "MERGE_HEAD";  // where git notes the commit that it merges
   if (fs::exists(head) || !conflicting_files(project).empty()) {
     return {Kind::blocked,
             "The project already has a merge or unresolved conflicts; finish it before approving "
@@ -318,9 +327,9 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   source = sign_off(project, source, target, words.note);
   if (tree && !start.empty()) {
     // The branch is checked out in the worker's tree, so the files there change as well.
-    git(tree->path, {"switch", "--quiet", "-C", branch, source}, true);
+    git(tree->path, {"switch", "--quiet", "-C", branch, source}, kWritesFiles);
   } else if (source != tip && branch_exists(project, branch)) {
-    git(project, {"update-ref", "refs/heads/" + branch, source}, true);
+    git(project, {"update-ref", "refs/heads/" + branch, source}, kChanges);
   }
   const std::string message =
       filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
@@ -329,12 +338,21 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
     source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
   }
+  const UnfinishedTree begun = begin_merge(checkout.top, merge, source);
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,
       with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
                               "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
       {.changes = true, .runs = ItsPrograms::all, .to_its_end = true, .locked = alone});
+  std::vector<std::string> conflicting;  // an older git doesn't tell of these before
+  if (!output.status.success()) conflicting = conflicting_files(project);
+  if (!conflicting.empty() && trim(readable_file(head).value_or("")) == source) {
+    or_say(fill_in("Merge of {} conflicted and git merge --abort failed", branch), [&] {
+      git(project, {"merge", "--abort"}, kWritesFiles);
+    });
+  }
+  end_merge(begun);
   if (output.status.success()) {
     if (current_ref(project) != reviewed->target_ref) {
       return {Kind::needs_review,
@@ -342,22 +360,19 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     }
     return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
   }
-  auto files = conflicting_files(project);
-  try {
-    if (trim(readable_file(head).value_or("")) == source) git(project, {"merge", "--abort"}, true);
-  } catch (const Failure& failure) {
-    return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
-                                        branch, failure.what())};
-  }
   if (fs::exists(head)) {
     return {Kind::needs_review,
             "Merge failed; MERGE_HEAD does not match the attempted branch. No abort was run"};
   }
-  // Without a conflict it was a hook that has said no.
-  if (files.empty()) {
-    return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
+  if (!conflicting.empty()) return conflict(std::move(conflicting));
+  // A hook has said no, a filter has failed, or the disk was full.
+  std::string told = tell_about_note(project, git_failure("merge", output));
+  if (const auto files = files_in_the_way(project, merge); !files.empty()) {
+    told +=
+        fill_in("\nSomebody has changed these files meanwhile, or they can't be put back yet: {}",
+                joined(files, ", "));
   }
-  return conflict(std::move(files));
+  return {Kind::blocked, std::move(told)};
 } catch (const std::exception& failure) {
   return {Kind::blocked, failure.what()};
 }
@@ -465,7 +480,7 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
                                          : target.empty() ? commit_of(*project, "HEAD")
                                                           : target);
 
-  auto names = uncommittable_files(*path, !all.files.empty());
+  auto names = left_in(*path, *project, branch);
   for (const std::string& link : empty_links(*path)) {
     add_once(names, to_utf8(link));
   }
@@ -482,11 +497,11 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
     if (has_changes(it.path)) continue;
     // The tree goes last: it alone remembers which branch it was on, also for whoever comes next
     // when we die here.
-    project_git(it.path, {"switch", "--quiet", "--detach"}, true);
+    project_git(it.path, {"switch", "--quiet", "--detach"}, kChanges);
     const Output before = try_git(it.path, {"rev-parse", "--symbolic-full-name", "@{-1}"});
     const std::string branch = branch_name(trim(before.text));
     if (is_own_branch(branch) && !has_work(project, branch)) {
-      git(project, {"branch", "-D", "--", branch}, true);
+      git(project, {"branch", "-D", "--", branch}, kChanges);
     }
     remove_held({.id = {}, .path = it.path, .branch = {}, .root = project});
   }

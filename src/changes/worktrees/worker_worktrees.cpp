@@ -18,6 +18,7 @@
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
+#include "changes/worktrees/whole_merge.h"
 #include "changes/worktrees/worker_git.h"
 #include "workspaces/files/save_file.h"
 
@@ -99,7 +100,10 @@ std::string worker_worktree_id(std::string_view worker_id) {
 }
 
 KeyedMutex<std::string>::Held WorkerWorktrees::lock(const std::string& inside) {
-  return repositories_.lock(canonical_text(repository_around(inside).shared));
+  const GitDirectories git = repository_around(inside);
+  auto turn = repositories_.lock(canonical_text(git.shared));
+  end_left_merges(git.top);
+  return turn;
 }
 
 WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Note& note) {
@@ -178,7 +182,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     if (!goes_on) {
       or_say(kFailed, [&] {
         git(made.root, {"config", start_setting(made.branch), made.base_commit + " " + start},
-            true);
+            kWritesFiles);
       });
     }
     note(made);
@@ -222,7 +226,7 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
       try_git(worktree.root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
   if (found.text != ref + "\n") return;
   or_say(fill_in("Worktree removed, but branch {} could not be deleted", worktree.branch), [&] {
-    git(worktree.root, {"branch", "-D", "--", worktree.branch}, true);
+    git(worktree.root, {"branch", "-D", "--", worktree.branch}, kChanges);
   });
 }
 

@@ -23,7 +23,6 @@
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "base/process/tools.h"
-#include "changes/worktrees/whole_merge.h"
 #include "daemon/background_work.h"
 #include "daemon/capabilities.h"
 #include "daemon/commands.h"
@@ -81,7 +80,7 @@ int run_daemon(bool memory_upkeep) {
   export_storage_roots(roots);
   record_half_written(roots);
   const bool trusts_known = keep_trust_in(roots.user_data_dir / "trusted_repositories");
-  note_unfinished_in(roots.user_data_dir / "unfinished_trees");
+  TreeInTheMaking::keep_records_in(roots.user_data_dir / "unfinished_trees");
 
   const EventBus events(4096);
   Lifecycle lifecycle;
@@ -107,7 +106,6 @@ int run_daemon(bool memory_upkeep) {
       {"What was left half done", [&] {
          cleaning = spawn([&] {
            visit_workspaces(services.workspaces, bring_back_texts);
-           end_left_merges();
            remove_half_written();
            for (const auto& directory :
                 {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
@@ -119,10 +117,10 @@ int run_daemon(bool memory_upkeep) {
              follow_project(roots, place, place);  // links may lead elsewhere today
              remove_crash_remains(place);
              forget_apart_trees(place);
-             mend_spared(place);
            });
            for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
              const std::string tree = it.worktree_path.value_or("");
+             mend_spared(place);
              attempt("git", "The files of " + tree + " are away", [&] { bring_files_back(tree); });
            }
            // Nothing goes while a git of the user's runs there, which is mostly done soon.

@@ -85,6 +85,13 @@ fs::path& records() {
   return directory;
 }
 
+std::optional<fs::path> record_of(const fs::path& top) {
+  for (const fs::path& record : entries_in(records())) {
+    if (readable_file(record) == top.native()) return record;
+  }
+  return std::nullopt;
+}
+
 // The files of a new tree of ours that git has written so far.
 void remove_new_files(const fs::path& shared, const fs::path& tree, const fs::path& top) {
   const Output listed =
@@ -116,17 +123,15 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
                                            : std::string("../..\n"));
     return;
   }
-  const auto noted = unfinished_trees();
-  const auto ours = std::ranges::find_if(
-      noted, [&](const auto& it) { return it.top == mark.parent_path() && it.facts.empty(); });
-  if (ours != noted.end() && readable_file(mark) == "gitdir: " + tree.native() + "\n") {
-    remove_new_files(shared, tree, ours->top);
+  const auto record = record_of(mark.parent_path());
+  if (record && readable_file(mark) == "gitdir: " + tree.native() + "\n") {
+    remove_new_files(shared, tree, mark.parent_path());
     fs::remove(mark);
     std::error_code is_in_use;
-    fs::remove(ours->top, is_in_use);
+    fs::remove(mark.parent_path(), is_in_use);
   }
   fs::remove_all(tree);
-  if (ours != noted.end()) forget_unfinished(*ours);
+  if (record) fs::remove(*record);
 }
 
 using Facts = struct statx;
@@ -175,18 +180,17 @@ void fill_emptied_files(const GitDirectories& tree) {
 }
 
 void remove_locks(const fs::path& shared, Duration age) {
-  std::vector<fs::path> locks = {shared / "packed-refs.lock", shared / "refs/stash.lock"};
-  visit_files(own_place(shared, "refs/heads"), [&](const fs::path& file) {
-    if (file.extension() == ".lock") locks.push_back(file);
-  });
-  std::vector<fs::path> trees = {shared};
+  std::vector<fs::path> locks = {shared / "index.lock", shared / "packed-refs.lock",
+                                 shared / "refs/stash.lock"};
+  for (const char* ours : {"refs/heads/brask", "refs/heads/brask-work"}) {
+    visit_files(own_place(shared, ours), [&](const fs::path& file) {
+      if (file.extension() == ".lock") locks.push_back(file);
+    });
+  }
   for (const fs::path& apart : entries_in(own_place(shared, kApart))) {
     locks.push_back(apart / "refs/stash.lock");
-    trees.push_back(own_place(shared, "worktrees" / apart.filename()));
-  }
-  for (const fs::path& tree : trees) {
-    for (const char* name : {"index.lock", "HEAD.lock", "ORIG_HEAD.lock"}) {
-      locks.push_back(tree / name);
+    for (const char* name : {"index.lock", "HEAD.lock"}) {
+      locks.push_back(own_place(shared, "worktrees" / apart.filename()) / name);
     }
   }
   for (const fs::path& lock : locks) {
@@ -204,32 +208,18 @@ void remove_locks(const fs::path& shared, Duration age) {
 
 }  // namespace
 
-UnfinishedTree note_unfinished(const fs::path& top, std::vector<std::string> facts) {
-  UnfinishedTree noted = {fs::weakly_canonical(top), std::move(facts)};
-  if (records().empty()) return noted;
-  std::string text = noted.top;
-  for (const std::string& it : noted.facts) text += '\0' + it;
-  noted.record = records() / new_hex_id();
-  replace_file(noted.record, text, {kOwnerOnly});
-  return noted;
+TreeInTheMaking::TreeInTheMaking(const fs::path& top) {
+  if (records().empty()) return;
+  record_ = records() / new_hex_id();
+  replace_file(record_, fs::weakly_canonical(top).native(), {kOwnerOnly});
 }
 
-void forget_unfinished(const UnfinishedTree& noted) {
-  std::error_code ignored;  // then it is gone, or whoever finds it has nothing to do
-  if (!noted.record.empty()) fs::remove(noted.record, ignored);
+TreeInTheMaking::~TreeInTheMaking() {
+  std::error_code ignored;
+  if (!record_.empty()) fs::remove(record_, ignored);
 }
 
-std::vector<UnfinishedTree> unfinished_trees() {
-  std::vector<UnfinishedTree> all;
-  for (const fs::path& record : entries_in(records())) {
-    const std::string text = readable_file(record).value_or("");
-    const auto parts = split_records(text);
-    if (!parts.empty()) all.push_back({parts[0], {parts.begin() + 1, parts.end()}, record});
-  }
-  return all;
-}
-
-void note_unfinished_in(const fs::path& directory) {
+void TreeInTheMaking::keep_records_in(const fs::path& directory) {
   attempt("git", "Nobody notes which working trees are unfinished", [&] {
     make_private_directory(directory);
     records() = directory;

@@ -4,8 +4,6 @@
 
 #include <chrono>
 #include <filesystem>
-#include <string>
-#include <vector>
 
 #include "base/async/deadline.h"
 
@@ -17,9 +15,9 @@ namespace brask {
 void bring_back_texts(const std::filesystem::path& inside);
 
 // Removes such things from the repository around a directory: references of checkpoints without a
-// text, working trees that git has never finished, and locks on branches, on the stash, and in the
-// first tree and those that are set apart. Nothing goes while git is at work there, or before it is
-// as old as that: who writes a reference without git needs a moment, too. Never fails.
+// text, working trees that git has never finished, and locks on the stash, on branches that we have
+// made and in trees that are set apart. Nothing goes while git is at work there, or before it is as
+// old as that: who writes a reference without git needs a moment, too. Never fails.
 void remove_crash_remains(const std::filesystem::path& inside,
                           Duration age = std::chrono::seconds(10));
 
@@ -27,31 +25,21 @@ void remove_crash_remains(const std::filesystem::path& inside,
 // never writes it anew. Leaves those that git is about to write, and follows no links. Never fails.
 void remove_empty_files(const std::filesystem::path& directory);
 
-// A working tree whose files git is about to write, on record until somebody removes that. Who
-// finds the record of one that was stopped takes back what git has done so far.
-struct UnfinishedTree {
-  std::filesystem::path top;
-  std::vector<std::string> facts = {};  // on a merge; none where git makes the whole tree
-  std::filesystem::path record = {};    // nothing where nobody keeps them
-};
-UnfinishedTree note_unfinished(const std::filesystem::path& top,
-                               std::vector<std::string> facts = {});
-void forget_unfinished(const UnfinishedTree& noted);
-std::vector<UnfinishedTree> unfinished_trees();
-
-// A whole one that git is making as long as this lives.
+// On record for as long as it lives: git is making a working tree at that path. Who finds the
+// record of one whose maker was stopped takes away what git has made so far.
 class TreeInTheMaking {
  public:
-  explicit TreeInTheMaking(const std::filesystem::path& top) : noted_(note_unfinished(top)) {}
+  explicit TreeInTheMaking(const std::filesystem::path& top);
   TreeInTheMaking(const TreeInTheMaking&) = delete;
   TreeInTheMaking& operator=(const TreeInTheMaking&) = delete;
-  ~TreeInTheMaking() { forget_unfinished(noted_); }
+  ~TreeInTheMaking();
+
+  // Where the records are, for nobody else. To be called once, while the process has one thread
+  // only. There are none before.
+  static void keep_records_in(const std::filesystem::path& directory);
 
  private:
-  const UnfinishedTree noted_;
+  std::filesystem::path record_;
 };
-
-// Where the records are, for nobody else. To be called once, while the process has one thread only.
-void note_unfinished_in(const std::filesystem::path& directory);
 
 }  // namespace brask

@@ -22,7 +22,7 @@ std::pair<bool, std::string> say(const TestRepository& work, const std::string& 
 TEST(CrashRemains, GoAndGitWorksAgain) {
   const TestRepository work;
   const TemporaryDirectory notes;
-  note_unfinished_in(notes.path());
+  TreeInTheMaking::keep_records_in(notes.path());
   work.write("a", "1");
   work.commit();
   const fs::path tree = work.path().parent_path() / "wt-1", other = tree.parent_path() / "wt-2";
@@ -41,9 +41,6 @@ TEST(CrashRemains, GoAndGitWorksAgain) {
       {"echo 2 > a && git stash -q && mv .git/refs/stash .git/refs/stash.lock", "git stash pop -q"},
       {": > .git/packed-refs.lock", "git pack-refs --all"},
       {": > .git/index.lock", "git add a"},
-      {": > .git/ORIG_HEAD.lock", "git update-ref ORIG_HEAD main"},
-      {": > .git/HEAD.lock && : > .git/refs/heads/main.lock",
-       "git -c user.name=A -c user.email=a@b commit -q --allow-empty -m More"},
       {"mkdir -p .git/refs/heads/brask && : > .git/refs/heads/brask/wt-1.lock",
        "git -C ../wt-1 -c user.name=A -c user.email=a@b commit -q --allow-empty -m More"},
       {": > .git/worktrees/wt-1/index.lock", "git -C ../wt-1 add a"},

@@ -1,5 +1,8 @@
 #include "changes/git/written_files.h"
 
+#include <filesystem>
+#include <optional>
+
 #include "base/containers/add_once.h"
 #include "base/files/read_file.h"
 #include "base/git/raw_change.h"
@@ -17,18 +20,20 @@ fs::file_type type_of(const fs::path& path) {
   return fs::symlink_status(path, error).type();
 }
 
-}  // namespace
-
-std::string text_in_tree(const std::string& top, const std::string& path, std::string_view id) {
-  return git_bytes(top, {"cat-file", "--filters", "--path=" + path, std::string(id)},
+// As the file is in a working tree.
+std::string coming_text(const std::string& top, const WrittenFile& file) {
+  return git_bytes(top, {"cat-file", "--filters", "--path=" + file.path, file.id},
                    {.changes = true});  // Git LFS may have to fetch it
 }
 
+// What stands at the path, or where the link there leads; nothing when that is no file.
 std::optional<std::string> text_at(const fs::path& path) {
   const auto type = type_of(path);
   if (type == fs::file_type::symlink) return fs::read_symlink(path);
   return type == fs::file_type::regular ? read_file(path) : std::nullopt;
 }
+
+}  // namespace
 
 std::vector<WrittenFile> written_files(std::string_view differences) {
   std::vector<WrittenFile> files;
@@ -54,8 +59,7 @@ std::vector<std::string> unknown_in_the_way(const std::string& top,
       if (type == fs::file_type::not_found) continue;
       const bool is_itself = at == file.path;
       if (type == fs::file_type::directory && !is_itself) break;
-      if (is_unknown(at) &&
-          !(is_itself && text_at(root / at) == text_in_tree(top, file.path, file.id))) {
+      if (is_unknown(at) && !(is_itself && text_at(root / at) == coming_text(top, file))) {
         add_once(names, to_utf8(at.native()));
       }
       break;

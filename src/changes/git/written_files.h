@@ -2,8 +2,6 @@
 // for worthless, and puts others in their place without a word.
 #pragma once
 
-#include <filesystem>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,11 +13,6 @@ struct WrittenFile {
   bool is_new = false;
   std::string id;  // of what git writes
 };
-
-// A text of git's as the file is in a working tree.
-std::string text_in_tree(const std::string& top, const std::string& path, std::string_view id);
-// What stands at the path, or where the link there leads; nothing when that is no file.
-std::optional<std::string> text_at(const std::filesystem::path& path);
 
 // What "diff-tree -r -z" has told, but for submodules, which git leaves as they are.
 std::vector<WrittenFile> written_files(std::string_view differences);

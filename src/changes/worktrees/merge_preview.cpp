@@ -5,6 +5,7 @@
 
 #include "base/containers/add_once.h"
 #include "base/text/utf8.h"
+#include "changes/git/written_files.h"
 #include "changes/worktrees/worker_git.h"
 
 namespace brask {
@@ -17,8 +18,9 @@ MergePreview preview_merge(const std::string& project, const std::string& target
   const Output output = run_git(project,
                                 {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z",
                                  "--end-of-options", target, source},
-                                kChanges);
+                                {.changes = true});
   const auto records = split_records(output.text);
+  if (output.status.success() && !records.empty()) return {{}, target, std::string(records[0])};
   MergePreview merge;
   if (output.status.code == 1) {
     for (std::size_t at = 1; at < records.size(); ++at) {
@@ -26,10 +28,8 @@ MergePreview preview_merge(const std::string& project, const std::string& target
     }
   }
   // An older git can't tell. Then all counts that was done on the branch.
-  const bool is_known = output.status.success() && !records.empty();
-  merge.before = is_known ? target : git(project, {"merge-base", target, source});
-  merge.after = is_known ? records[0] : source;
-  merge.files = written_files(git(project, {"diff-tree", "-r", "-z", merge.before, merge.after}));
+  merge.before = git(project, {"merge-base", target, source});
+  merge.after = source;
   return merge;
 }
 
@@ -40,8 +40,9 @@ std::vector<std::string> files_in_the_way(const std::string& project, const Merg
       git(root, {"diff", kListChanged, "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
   const auto records = split_changed(listed);
   const std::set<std::string_view> changed(records.begin(), records.end());
-  std::vector<std::string> names = unknown_in_the_way(root, merge.files);
-  for (const WrittenFile& file : merge.files) {
+  const auto files = written_files(git(root, {"diff-tree", "-r", "-z", merge.before, merge.after}));
+  std::vector<std::string> names = unknown_in_the_way(root, files);
+  for (const WrittenFile& file : files) {
     if (changed.contains(file.path)) add_once(names, to_utf8(file.path));
   }
   return names;

@@ -4,15 +4,12 @@
 #include <string>
 #include <vector>
 
-#include "changes/git/written_files.h"
-
 namespace brask {
 
 struct MergePreview {
   std::vector<std::string> conflicts;  // nothing else is known then
   // Two trees or commits; the merge writes what differs between them.
   std::string before, after;
-  std::vector<WrittenFile> files;
 };
 // Of merging one commit into another.
 MergePreview preview_merge(const std::string& project, const std::string& target,

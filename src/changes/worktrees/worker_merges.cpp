@@ -9,7 +9,6 @@
 #include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/git/worktree_list.h"
-#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -18,7 +17,6 @@
 #include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
-#include "changes/worktrees/whole_merge.h"
 #include "changes/worktrees/worker_commits.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
@@ -261,8 +259,8 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   if (tree) check_branch(noted, *tree);
   const LockedFiles alone = lock_for_git(project, true);
 
-  const GitDirectories checkout = repository_around(project);
-  const fs::path head = checkout.own / "MERGE_HEAD";  // where git notes the commit that it merges
+  // Where git notes the commit that it merges.
+  const fs::path head = repository_around(project).own / "MERGE_HEAD";
   if (fs::exists(head) || !conflicting_files(project).empty()) {
     return {Kind::blocked,
             "The project already has a merge or unresolved conflicts; finish it before approving "
@@ -338,21 +336,12 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
     source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
   }
-  const UnfinishedTree begun = begin_merge(checkout.top, merge, source);
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,
       with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
                               "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
       {.changes = true, .runs = ItsPrograms::all, .to_its_end = true, .locked = alone});
-  std::vector<std::string> conflicting;  // an older git doesn't tell of these before
-  if (!output.status.success()) conflicting = conflicting_files(project);
-  if (!conflicting.empty() && trim(readable_file(head).value_or("")) == source) {
-    or_say(fill_in("Merge of {} conflicted and git merge --abort failed", branch), [&] {
-      git(project, {"merge", "--abort"}, kWritesFiles);
-    });
-  }
-  end_merge(begun);
   if (output.status.success()) {
     if (current_ref(project) != reviewed->target_ref) {
       return {Kind::needs_review,
@@ -360,19 +349,23 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     }
     return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
   }
+  auto files = conflicting_files(project);
+  try {
+    if (trim(readable_file(head).value_or("")) == source)
+      git(project, {"merge", "--abort"}, kWritesFiles);
+  } catch (const Failure& failure) {
+    return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
+                                        branch, failure.what())};
+  }
   if (fs::exists(head)) {
     return {Kind::needs_review,
             "Merge failed; MERGE_HEAD does not match the attempted branch. No abort was run"};
   }
-  if (!conflicting.empty()) return conflict(std::move(conflicting));
-  // A hook has said no, a filter has failed, or the disk was full.
-  std::string told = tell_about_note(project, git_failure("merge", output));
-  if (const auto files = files_in_the_way(project, merge); !files.empty()) {
-    told +=
-        fill_in("\nSomebody has changed these files meanwhile, or they can't be put back yet: {}",
-                joined(files, ", "));
+  // Without a conflict it was a hook that has said no.
+  if (files.empty()) {
+    return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
   }
-  return {Kind::blocked, std::move(told)};
+  return conflict(std::move(files));
 } catch (const std::exception& failure) {
   return {Kind::blocked, failure.what()};
 }

@@ -18,7 +18,6 @@
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/whole_merge.h"
 #include "changes/worktrees/worker_git.h"
 #include "workspaces/files/save_file.h"
 
@@ -100,10 +99,7 @@ std::string worker_worktree_id(std::string_view worker_id) {
 }
 
 KeyedMutex<std::string>::Held WorkerWorktrees::lock(const std::string& inside) {
-  const GitDirectories git = repository_around(inside);
-  auto turn = repositories_.lock(canonical_text(git.shared));
-  end_left_merges(git.top);
-  return turn;
+  return repositories_.lock(canonical_text(repository_around(inside).shared));
 }
 
 WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Note& note) {

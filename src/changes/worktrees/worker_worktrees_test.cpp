@@ -500,38 +500,6 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   }
 }
 
-// Git stops in the middle of a merge when a filter can't have a file from its server.
-TEST(WorkerMerges, AreWholeOrNotAtAll) {
-  MergedProject it;
-  const std::string server = it.work / ".git/server";
-  it.shell(
-      "git config filter.large.required true; git config filter.large.clean cat;"
-      "git config filter.large.smudge 'test -e " +
-      server +
-      " && cat';"
-      "echo 'z* filter=large' > .gitattributes; echo old > z; echo local > .gitignore;"
-      "git add -A; git commit -qm Large; : > " +
-      server);
-  const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = "w"});
-  const NotedWorktree noted{it.work.path(), tree.id, tree.path, tree.branch};
-  it.shell(
-      "cd " + tree.path +
-      "; echo his > a; rm b; echo new > c; echo key > local; git add -f local; echo large > z1;"
-      "git add -A; git commit -qm Work");
-  it.shell("rm " + server + "; echo key > local; echo own > own; echo staged > d; git add d");
-  const MergeOutcome failed = it.merge(noted);
-  EXPECT_EQ(failed.kind, MergeOutcome::Kind::blocked);
-  EXPECT_THAT(failed.message, HasSubstr("smudge filter large failed"));
-  EXPECT_EQ(it.status(), "A  d\n?? own");
-  EXPECT_EQ(read_file(it.work / "local"), "key\n");
-
-  it.shell(": > " + server);
-  const MergeOutcome merged = it.merge(noted);
-  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
-  EXPECT_EQ(it.status(), "A  d\n?? own");
-  EXPECT_EQ(read_file(it.work / "z1"), "large\n");
-}
-
 // A company wants a number in each message, and the user signs his commits.
 TEST(WorkerMerges, FollowTheRulesOfTheProjectWhenTheUserApproves) {
   MergedProject it;

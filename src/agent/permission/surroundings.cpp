@@ -135,7 +135,8 @@ class SurroundingsHere : public Surroundings {
   std::optional<path> top_of_tree(const path& directory) const override {
     std::error_code missing;
     const path real = std::filesystem::canonical(directory, missing);
-    const auto found = git_directories(missing ? directory.lexically_normal() : real);
+    // Also of one that nobody trusts: what git would show or publish there nobody can tell then.
+    const auto found = named_directories(missing ? directory.lexically_normal() : real);
     return found ? std::optional(found->top) : std::nullopt;
   }
 

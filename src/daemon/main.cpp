@@ -117,10 +117,10 @@ int run_daemon(bool memory_upkeep) {
              follow_project(roots, place, place);  // links may lead elsewhere today
              remove_crash_remains(place);
              forget_apart_trees(place);
+             mend_spared(place);
            });
            for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
              const std::string tree = it.worktree_path.value_or("");
-             mend_spared(place);
              attempt("git", "The files of " + tree + " are away", [&] { bring_files_back(tree); });
            }
            // Nothing goes while a git of the user's runs there, which is mostly done soon.

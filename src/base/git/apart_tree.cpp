@@ -10,6 +10,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
+#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/wait_for_disks.h"
@@ -326,7 +327,8 @@ void forget_apart_trees(const fs::path& inside, const std::string& unwanted) {
   attempt("git", "Working trees that are gone leave something behind", [&] {
     const auto git = git_around(inside);
     if (!git) return;
-    const fs::path apart = git->shared / kApart, logs = git->shared / "logs/refs" / kApart;
+    const fs::path apart = own_place(git->shared, kApart),
+                   logs = own_place(git->shared, fs::path("logs/refs") / kApart);
     auto names = folders_in(apart);
     names.merge(folders_in(logs));
     for (const fs::path& name : names) {

@@ -157,6 +157,16 @@ TEST_F(ApartTree, IsNoConcernOfTheUsers) {
   EXPECT_THAT(project.git({"stash", "show", "-p"}), HasSubstr("+parked"));
 }
 
+// Whoever has put it there means other files.
+TEST_F(ApartTree, RemovesNothingBehindALink) {
+  const TemporaryDirectory elsewhere;
+  fs::create_directory(elsewhere / "photos");
+  fs::remove_all(project / ".git" / kApart);
+  fs::create_directory_symlink(elsewhere.path(), project / ".git" / kApart);
+  forget_apart_trees(project.path());
+  EXPECT_TRUE(fs::exists(elsewhere / "photos"));
+}
+
 TEST_F(ApartTree, FollowsTheSettingsOfTheRepository) {
   project.write("more", "[alias]\n\tthere = rev-parse --is-inside-work-tree\n");
   in(tree, "git config user.name Agent");

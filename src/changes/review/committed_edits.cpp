@@ -54,7 +54,6 @@ class CommittedEdits::Tree {
 
   // What the commit has of a file; nothing where that is as it stands there.
   std::optional<FileState> other_text(const fs::path& place) {
-    if (!differ_.contains(place)) return std::nullopt;
     const auto [known, is_new] = texts_.try_emplace(place);
     has_questions_ |= is_new;
     return known->second;
@@ -64,11 +63,13 @@ class CommittedEdits::Tree {
   void ask_git() {
     if (!std::exchange(has_questions_, false)) return;
     for (auto& [then, files] : changed_) files = files_of(between(then));
-    differ_ = files_of(differences({"diff", now()}));
+    // Windows ask often, and this looks at all files of the tree.
+    if (!texts_.empty() && !differ_) differ_ = files_of(differences({"diff", now()}));
     for (auto& [place, text] : texts_) {
+      if (text || !differ_->contains(place)) continue;
       const Output output = run_git(
           top_, {"cat-file", "blob", now() + ":" + place.lexically_relative(top_).native()});
-      text = {.exists = output.status.success(), .content = output.text};
+      text = FileState{.exists = output.status.success(), .content = output.text};
     }
   }
 
@@ -103,8 +104,8 @@ class CommittedEdits::Tree {
   const fs::path top_;
   std::vector<std::pair<std::uint64_t, std::string>> steps_;  // when, and to which commit
   std::map<std::string, std::set<fs::path>> changed_;         // since these commits
-  std::set<fs::path> differ_;                                 // from the current one
-  std::map<fs::path, FileState> texts_;                       // which that has
+  std::optional<std::set<fs::path>> differ_;                  // from the current one
+  std::map<fs::path, std::optional<FileState>> texts_;        // which that has, where they differ
   bool has_questions_ = false;
 };
 

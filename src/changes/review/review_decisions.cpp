@@ -8,7 +8,6 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
-#include "base/containers/add_once.h"
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"

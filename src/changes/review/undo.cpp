@@ -20,7 +20,6 @@
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"

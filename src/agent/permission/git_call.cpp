@@ -40,8 +40,7 @@ constexpr Subcommands kSubcommands[] = {
      "annotate archive bundle cat-file credential diff-files diff-index diff-tree difftool "
      "fast-export format-patch interpret-trailers mailinfo mailsplit merge-file merge-tree "
      "mergetool notes pack-objects range-diff reflog request-pull rerere send-pack show-ref "
-     "subtree "
-     "unpack-file upload-archive upload-pack whatchanged"},
+     "subtree unpack-file upload-archive upload-pack whatchanged"},
     {Shows::anything, Reads::always, "grep"},
 };
 
@@ -362,7 +361,9 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
 bool GitCall::may_show_text() const {
   const auto& words = command.words;
   const Subcommands* const known = find_subcommand(subcommand());
-  if (!known || known->shows == Shows::nothing) return false;
+  // Aliases are judged by what they stand for; what only the shell knows may be any subcommand.
+  if (!known) return words.size() > 1 && (words[1].is_unknown || words[1].may_be_more);
+  if (known->shows == Shows::nothing) return false;
   const std::span given = std::span(words).subspan(2);
   const bool is_stash = words[1].text == "stash" && !given.empty();
   if (words[1].text == "reflog" || (is_stash && given[0].text == "list")) {

@@ -181,7 +181,7 @@ Intents meant_by_aliases(const Intents& intents, const WorkingDirectory& root,
   Intents meant;
   for (const PermissionIntent& intent : intents) {
     const auto* shell = intent.as<ExecShellIntent>();
-    if (!shell || shell->command.find("git") == std::string::npos) continue;
+    if (!shell) continue;
     const path directory = around.directory_of(shell->workdir, root);
     for (std::string& line : meant_by_aliases(shell->command, directory, around)) {
       meant.push_back(ExecShellIntent{std::move(line), shell->workdir, shell->powershell});

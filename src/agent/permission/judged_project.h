@@ -100,6 +100,8 @@ struct JudgedProject {
         {"[ -f notes.txt ] && git remote -v", "yyy"},
         {"git diff", "yyy"},
         {"git show HEAD:secret.txt", "nnn"},
+        {"X=show; git $X HEAD:secret.txt", "nnn"},
+        {"git $(echo show) HEAD:secret.txt", "nnn"},
         {"git interpret-trailers secret.txt", "nnn"},
         {"npm test && cat secret.txt", "nnn"},
         {"cp secret.txt copy", "nnn"},

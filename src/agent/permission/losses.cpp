@@ -240,9 +240,9 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   const auto note_changes = [&](bool also_moved) {
     path whole;
     for (const auto& [file, is_written, is_moved] : changes) {
+      if (is_moved && !also_moved) continue;
       std::error_code error;
       const bool is_folder = fs::is_directory(file, error);
-      if (is_moved && !also_moved) continue;
       // What comes into a folder leaves the rest there as it is.
       if (is_written ? is_folder : !whole.empty() && is_within(file, whole)) continue;
       note(file, is_written ? Loss{.is_written = true} : gone);

@@ -533,6 +533,7 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
 std::vector<std::string> meant_by_aliases(const std::string& text, const path& directory,
                                           const Surroundings& around) {
   constexpr std::size_t kMost = 32;
+  if (text.find("git") == text.npos) return {};
   const ShellLine whole = read_line(text);
   std::vector<std::string> lines = {text};
   // What an alias stands for may have others in it.

@@ -170,7 +170,8 @@ bool hide_secret_matches(const ExecShellIntent& command, WorkspacePort& workspac
       if (secret.empty()) shown += "... (" + said_of_secret_matches(*found) + ")\n";
       secret = {text.begin(), found->end()};
       // Lines around a match are "FILE-13-text".
-    } else if (secret.empty() || !text.starts_with(std::string(secret) + "-")) {
+    } else if (secret.empty() || !text.starts_with(secret) ||
+               !text.substr(secret.size()).starts_with('-')) {
       shown += whole.substr(0, whole.size() - rest.size());
     }
   }

@@ -72,8 +72,9 @@ struct Place {
     if (found && is_within(directory, fs::weakly_canonical(found->shared, error))) return;
     // One without a working tree is the folder itself, or one above.
     for (fs::path at = directory; !found || at != found->top; at = at.parent_path()) {
-      if (is_bare(at)) repositories.push_back({at, at, at});
-      if (is_bare(at) || !at.has_relative_path()) break;
+      const bool is_repository = is_bare(at);
+      if (is_repository) repositories.push_back({at, at, at});
+      if (is_repository || !at.has_relative_path()) break;
     }
   }
 

@@ -49,11 +49,11 @@ struct TooMuchOutput : Failure {
 // is cancelled.
 Output run(Command command, const RunLimits& limits = {});
 
-// The same for people to read: of what is too long the end is kept as well as the beginning, since
+// As run(), for people to read: of what is too long the end is kept as well as the beginning, since
 // that tells how it went. The text says how much is missing between.
 Output run_to_show(Command command, const RunLimits& limits = {});
 
-// The same, but nobody waits for what the program leaves running: that is killed a moment after the
+// As run(), but nobody waits for what the program leaves running: that is killed a moment after the
 // program has ended, also when it holds the output open.
 Output run_until_exit(Command command, RunLimits limits);
 

@@ -132,8 +132,9 @@ std::optional<std::string> find_rebased(const RetiredWork& work) {
 
 std::map<std::string, std::string> lost_branches(const RetiredWork& work) {
   std::map<std::string, std::string> lost;
+  if (work.moments.empty() || work.unseen.empty()) return lost;
   const auto git = git_directories(work.workspace);
-  if (work.moments.empty() || work.unseen.empty() || !git) return lost;
+  if (!git) return lost;
   const CheckpointSnapshot &then = work.moments.front(), &now = work.moments.back();
   std::set<std::string_view> known;  // commits that a branch still has
   for (const auto& [name, commit] : now.branches) known.insert(commit);

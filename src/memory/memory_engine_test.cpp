@@ -143,7 +143,7 @@ TEST_F(MemoryTest, NothingOfWhatIsForgottenStaysOnTheDisk) {
   memory.remember({.text = "We meet in " + secret});
   const std::string hidden = memory.consolidate(MemoryScope::project).summary;
   EXPECT_THAT(hidden, HasSubstr("1 merged"));
-  const auto history = workspace / ".brask/memory/.index/history";
+  const auto history = memory.roots().history_of(MemoryScope::project, workspace / ".brask/memory");
   EXPECT_TRUE(std::filesystem::exists(history));
   memory.forget(memory.list({}, false).entries.at(0).id);
   EXPECT_FALSE(std::filesystem::exists(history));
@@ -534,10 +534,13 @@ TEST_F(MemoryTest, PeopleKeepTheirOwnFileElsewhere) {
   std::ofstream(kept) << "# Mine\n";
   std::filesystem::create_symlink(kept, link);
   const std::string id = memory.remember({.text = "We like tea", .scope = MemoryScope::global}).id;
-  EXPECT_TRUE(std::filesystem::is_symlink(link));
   EXPECT_THAT(read_file(kept).value(), AllOf(HasSubstr("# Mine"), HasSubstr("We like tea")));
   EXPECT_TRUE(memory.forget(id));
   EXPECT_THAT(read_file(kept).value(), Not(HasSubstr("We like tea")));
+  memory.remember({.text = "We like tea", .scope = MemoryScope::global});
+  memory.remember({.text = "We like tea", .scope = MemoryScope::global});
+  EXPECT_TRUE(memory.consolidate(MemoryScope::global).changed);
+  EXPECT_TRUE(std::filesystem::is_symlink(link));
 }
 
 // What a project brings along is anybody's work.
@@ -549,7 +552,7 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   std::filesystem::create_directory_symlink("../other/.brask", workspace / ".brask");
   EXPECT_THAT(find("till"), IsEmpty());
   EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea"}); }),
-              HasSubstr("it is a link to another place"));
+              HasSubstr("is a link to another place"));
   std::filesystem::remove(workspace / ".brask");
   std::filesystem::remove_all(other / ".brask");
 
@@ -569,11 +572,11 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
         engine.view(engine.roots_for({.assistant = assistant}), Hearers::as_chosen())
             .remember({.text = "We like tea", .scope = MemoryScope::assistant, .topic = "tea"});
       }),
-      HasSubstr("it is a link to another place"));
+      HasSubstr("is a link to another place"));
   std::filesystem::remove_all(root / "topics");
   std::filesystem::create_directory_symlink("../../../other", root / "topics");
   EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea", .topic = "tea"}); }),
-              HasSubstr("it is a link to another place"));
+              HasSubstr("is a link to another place"));
   EXPECT_TRUE(std::filesystem::is_empty(other));
 
   // Nor does it get a copy of what they hold, for all to read who work on it.
@@ -597,21 +600,50 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
     return memory.consolidate(MemoryScope::project).changed;
   };
   EXPECT_TRUE(repeat());
-  const std::string program = "touch " + (directory / "ran").string() + "; cat";
-  std::ofstream(root / ".index/history/config", std::ios::app)
-      << "[filter \"x\"]\n\tclean = \"" << program << "\"\n\tsmudge = \"" << program << "\"\n";
-  std::ofstream(root / ".gitattributes") << "*.md filter=x\n";
-  std::filesystem::remove_all(root / ".index/history/info");
-  std::filesystem::create_directory_symlink("../../../../../other", root / ".index/history/info");
-  EXPECT_THAT(failure_of(repeat), HasSubstr("refusing links"));
-  EXPECT_TRUE(std::filesystem::is_empty(other));
-  std::filesystem::remove(root / ".index/history/info");
-  EXPECT_TRUE(repeat());
   memory.roll_back_consolidation(memory.consolidation_diff(std::nullopt)->commit_id);
-  EXPECT_FALSE(std::filesystem::exists(directory / "ran"));
-  EXPECT_THAT(read_file(root / ".index/history/config").value(), Not(HasSubstr("filter")));
-  EXPECT_FALSE(
-      std::filesystem::exists(root / ".git"));  // which would keep all of it out of commits
+}
+
+// What lies where earlier versions had the history may be anybody's.
+TEST_F(MemoryTest, NoGitWorksInAProject) {
+  const auto root = workspace / ".brask/memory";
+  const TestRepository theirs;
+  theirs.git({"commit", "-q", "--allow-empty", "-m", "Memory workspace baseline"});
+  const auto state = [&] {
+    return theirs.git({"log", "--all"}) + read_file(theirs / ".git/config").value();
+  };
+  const std::string before = state();
+  std::filesystem::create_directories(root / ".index");
+  std::filesystem::create_directory_symlink(theirs / ".git", root / ".index/history");
+  ASSERT_EQ(::mkfifo((root / ".gitignore").c_str(), 0600), 0);  // git would wait for a writer
+
+  memory.remember({.text = "We like tea"});
+  memory.remember({.text = "We like tea"});
+  EXPECT_FALSE(memory.consolidation_diff(std::nullopt));
+  EXPECT_TRUE(memory.consolidate(MemoryScope::project).changed);
+  memory.roll_back_consolidation(memory.consolidation_diff(std::nullopt)->commit_id);
+  EXPECT_TRUE(memory.forget(memory.list(std::nullopt, false).entries[0].id));
+  EXPECT_EQ(state(), before);
+
+  std::filesystem::remove(root / ".index/markdown.lock");
+  std::filesystem::create_symlink("../../../../new", root / ".index/markdown.lock");
+  EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea"}); }),
+              HasSubstr("is a link to another place"));
+  EXPECT_FALSE(std::filesystem::exists(directory / "new"));
+}
+
+// Git would take the folder for somebody's repository.
+TEST_F(MemoryTest, AnEarlierHistoryKeepsNoMemoriesOutOfCommits) {
+  memory.remember({.text = "We like tea"});
+  for (const bool is_users : {true, false}) {
+    const TestRepository earlier;
+    earlier.git({"commit", "-q", "--allow-empty", "-m", "Memory workspace baseline"});
+    if (is_users) earlier.commit();
+    const auto place = workspace / ".brask/memory/.git";
+    std::filesystem::remove_all(place);
+    std::filesystem::copy(earlier / ".git", place, std::filesystem::copy_options::recursive);
+    memory.consolidate(MemoryScope::project);
+    EXPECT_EQ(std::filesystem::exists(place), is_users);
+  }
 }
 
 TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
@@ -641,7 +673,7 @@ TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
   // A git that was killed, too, keeps nobody out.
   view.remember({.text = "Ships leave at noon"});
   EXPECT_TRUE(view.consolidate(MemoryScope::project).changed);
-  std::ofstream(dead / ".index/history/index.lock") << "";
+  std::ofstream(view.roots().history_of(MemoryScope::project, dead) / "index.lock") << "";
   view.remember({.text = "Ships leave at noon"});
   EXPECT_TRUE(view.consolidate(MemoryScope::project).changed);
 }

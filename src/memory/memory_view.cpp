@@ -5,8 +5,8 @@
 #include <iterator>
 #include <set>
 
+#include "base/git/git_index.h"
 #include "base/git/linked_tree.h"
-#include "base/git/run_git.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
@@ -118,8 +118,12 @@ void MemoryView::drop_from_history(MemoryScope scope, const std::string& id) con
   for (const auto& root : roots_.all_of(scope)) {
     if (!std::filesystem::exists(root)) continue;  // the lock would make it
     const MemoryScopeLock alone(scope, root);
-    MemorySnapshots(root).forget(id);
+    history(scope, root).forget(id);
   }
+}
+
+MemorySnapshots MemoryView::history(MemoryScope scope, const std::filesystem::path& root) const {
+  return {root, roots_.history_of(scope, root)};
 }
 
 bool MemoryView::drop(const std::string& id) const {
@@ -312,9 +316,9 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope,
   if (!has_any) return {.summary = summary(0, 0, 0, 0)};  // the lock would make a folder for it
   const MemoryScopeLock lock(scope, root);
   remove_unfinished_files(root);
-  const MemorySnapshots snapshots(root);
+  const MemorySnapshots snapshots = history(scope, root);
   snapshots.prepare();
-  snapshots.commit("Memory consolidation input");
+  snapshots.commit(lock, "Memory consolidation input");
 
   // All of it or nothing: who doesn't wait for it any longer gets it all the same.
   const CancelShield whole;
@@ -328,7 +332,7 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope,
       .changed = rules.added + plan.merged.size() + plan.pruned.size() + rules.improved.size() > 0};
   done.summary = summary(plan.merged.size(), plan.pruned.size(), rules.added, rules.known);
   if (!done.changed) return done;
-  const auto commit = snapshots.commit("Memory consolidation: " + done.summary);
+  const auto commit = snapshots.commit(lock, "Memory consolidation: " + done.summary);
   change.keep();
   if (commit) {
     const LastConsolidation last{scope, *commit, to_rfc3339_milliseconds(system_clock::now()),
@@ -347,7 +351,7 @@ std::pair<MemoryScope, std::filesystem::path> MemoryView::place_of_commit(
   for (const MemoryScope scope : roots_.scopes()) {
     if (scope == MemoryScope::session) continue;
     for (const auto& root : roots_.all_of(scope)) {
-      if (MemorySnapshots(root).find(commit)) return {scope, root};
+      if (history(scope, root).find(commit)) return {scope, root};
     }
   }
   throw Failure("Memory snapshot commit " + commit + " was not found in any memory scope");
@@ -355,14 +359,17 @@ std::pair<MemoryScope, std::filesystem::path> MemoryView::place_of_commit(
 
 std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
     const std::optional<std::string>& commit) const {
-  if (commit) return MemorySnapshots(place_of_commit(*commit).second).diff(*commit);
+  if (commit) {
+    const auto [scope, root] = place_of_commit(*commit);
+    return history(scope, root).diff(*commit);
+  }
   const auto note =
       engine_.index_.use([](MemoryIndex& index) { return index.note(kLastConsolidation); });
   if (note) {
     try {
       const auto last = parse_record<LastConsolidation>(*note);
       for (const auto& root : roots_.all_of(last.scope)) {
-        const MemorySnapshots snapshots(root);
+        const MemorySnapshots snapshots = history(last.scope, root);
         // A daemon may have died before it noted a later one.
         if (snapshots.find(last.commit_id)) {
           return snapshots.diff(snapshots.last_consolidation().value_or(last.commit_id));
@@ -377,7 +384,7 @@ std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
   // died before it wrote one.
   std::vector<MemoryScope> scopes = roots_.scopes();
   std::erase(scopes, MemoryScope::session);
-  const MemorySnapshots snapshots(*roots_.of(scopes.back()));
+  const MemorySnapshots snapshots = history(scopes.back(), *roots_.of(scopes.back()));
   const auto last = snapshots.last_consolidation();
   return last ? std::optional(snapshots.diff(*last)) : std::nullopt;
 }
@@ -387,7 +394,7 @@ MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& comm
   MemoryFiles files = this->files();
   const MemoryScopeLock lock(scope, root);
   const auto before = engine_.reader_.read(scope, lock.root());
-  const auto result = MemorySnapshots(lock.root()).roll_back(commit);
+  const auto result = history(scope, root).roll_back(lock, commit);
   files.leave_alone(lock, *before);
   attempt<Failure>("memory", "rollback cleared snapshots but index metadata update failed", [&] {
     engine_.index_.use([&](MemoryIndex& index) {
@@ -404,12 +411,15 @@ void MemoryView::take_out_of_project() const {
   std::error_code error;
   const std::string file = "topics/" + std::string(kNotShared) + ".md";
   if (!roots_.project || !std::filesystem::exists(*roots_.project / file, error)) return;
-  const bool is_committed =  // also where git can't tell
-      git_directories(std::filesystem::weakly_canonical(*roots_.project)) &&
-      run_git(*roots_.project, {"ls-files", "--error-unmatch"}, {.paths = {file}}).status.code != 1;
+  // Nobody has asked for this, so git doesn't run.
+  const auto root = std::filesystem::weakly_canonical(*roots_.project);
+  const auto git = named_directories(root);
+  const std::string name = git ? (root / file).lexically_relative(git->top) : "";
+  const bool is_committed =  // also where nobody can tell
+      git && !visit_index(git->own, [&](const IndexedFile& it) { return it.name != name; });
   if (is_committed || !files().take_out_of_project()) return;
   const MemoryScopeLock alone(MemoryScope::project, *roots_.project);
-  MemorySnapshots(*roots_.project).forget(kNotShared);
+  history(MemoryScope::project, *roots_.project).forget(kNotShared);
   catch_up();
 }
 

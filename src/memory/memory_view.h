@@ -85,6 +85,7 @@ class MemoryView {
   MemoryFiles files() const;
   MemorySnapshot read(const std::vector<MemoryScope>& scopes) const;
   MemorySnapshot read(std::optional<MemoryScope> scope = {}) const;
+  MemorySnapshots history(MemoryScope scope, const std::filesystem::path& root) const;
   void drop_from_history(MemoryScope scope, const std::string& id) const;
   // The directory whose history has that commit. Throws when none has.
   std::pair<MemoryScope, std::filesystem::path> place_of_commit(const std::string& commit) const;

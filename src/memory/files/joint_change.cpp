@@ -6,6 +6,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
+#include "base/files/link_target.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "memory/files/scope_files.h"
@@ -42,7 +43,8 @@ void JointChange::write(const std::map<std::string, Texts>& files) {
   }
   write_json_file(journal_of(root_), Journal{steps_});
   for (const auto& [file, texts] : files) {
-    if (!replace_memory_file(root_ / file, texts.before, texts.after)) {
+    // Only people's own file may be a link: whoever has read another one was refused that.
+    if (!replace_memory_file(link_target(root_ / file), texts.before, texts.after)) {
       throw memory_unavailable("somebody else has changed " + file + " meanwhile; retry");
     }
   }

@@ -51,22 +51,6 @@ std::optional<std::string> version_of(const std::filesystem::path& path) {
          std::to_string(file.st_ctim.tv_sec) + ":" + std::to_string(file.st_ctim.tv_nsec);
 }
 
-std::vector<std::string> candidates(const std::filesystem::path& root) {
-  std::vector<std::string> files{"MEMORY.md"};
-  const auto topics = root / "topics";
-  std::error_code error;
-  for (std::filesystem::directory_iterator at(topics, error), end; !error && at != end;
-       at.increment(error)) {
-    if (at->path().extension() == ".md") {
-      files.push_back(std::string(kTopics) + to_utf8(at->path().filename().string()));
-    }
-  }
-  if (error && error != std::errc::no_such_file_or_directory) {
-    throw memory_file_failed("read topic directory", topics, error);
-  }
-  return files;
-}
-
 // Users and agents look for what is missing where they find it else.
 MemoryEntry note_of_encoding(MemoryScope scope, const std::filesystem::path& root,
                              const std::string& file) {
@@ -190,7 +174,7 @@ std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
   const auto bounds = scope_bounds(scope, given);
   ParsedFiles parsed;
   bool changed = !known->files;
-  for (const std::string& file : candidates(root)) {
+  for (const std::string& file : memory_files_in(root)) {
     if (!lies_in(root / file, bounds)) continue;
     // Somebody may write the file meanwhile: then it is read again.
     for (int tries = 5;; --tries) {
@@ -295,6 +279,22 @@ std::string scope_key(const std::filesystem::path& root) {
 bool is_memory_file(std::string_view name) {
   return name == "MEMORY.md" || (name.starts_with(kTopics) && name.ends_with(".md") &&
                                  name.find('/', kTopics.size()) == name.npos);
+}
+
+std::vector<std::string> memory_files_in(const std::filesystem::path& root) {
+  std::vector<std::string> files{"MEMORY.md"};
+  const auto topics = root / "topics";
+  std::error_code error;
+  for (std::filesystem::directory_iterator at(topics, error), end; !error && at != end;
+       at.increment(error)) {
+    if (at->path().extension() == ".md") {
+      files.push_back(std::string(kTopics) + to_utf8(at->path().filename().string()));
+    }
+  }
+  if (error && error != std::errc::no_such_file_or_directory) {
+    throw memory_file_failed("read topic directory", topics, error);
+  }
+  return files;
 }
 
 std::optional<std::string> read_memory_file(const std::filesystem::path& path) {

@@ -4,7 +4,6 @@
 //   topics/build.md    one file for each topic
 //   topics/not-shared.md  what was learnt from chats; that of projects lies elsewhere
 //   .index/            what is made from these files: it can be deleted
-//   .index/history/    how consolidations found them
 //
 // People edit these files too. So they are looked at before every use, and read again when they
 // have changed.
@@ -87,6 +86,8 @@ std::string scope_key(const std::filesystem::path& root);
 
 // Whether a file of that name, from the root of a scope, holds memories.
 bool is_memory_file(std::string_view name);
+// The names of those that are there. Throws Failure.
+std::vector<std::string> memory_files_in(const std::filesystem::path& root);
 
 // One file's text; nothing when there is none. Throws Failure.
 std::optional<std::string> read_memory_file(const std::filesystem::path& path);

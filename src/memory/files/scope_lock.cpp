@@ -4,8 +4,8 @@
 #include <system_error>
 
 #include "base/async/cancel.h"
-#include "base/files/is_within.h"
 #include "base/files/link_target.h"
+#include "base/files/own_place.h"
 #include "memory/files/joint_change.h"
 #include "memory/files/scope_bounds.h"
 #include "memory/files/scope_files.h"
@@ -54,26 +54,18 @@ void keep_out_of_commits(MemoryScope scope, const std::filesystem::path& root) {
                     "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
 }
 
-// Projects and assistants may bring links along. A project may have its ".brask" elsewhere in
-// itself, but nothing is written anywhere else.
-void check_place(MemoryScope scope, const std::filesystem::path& root) {
-  std::error_code error;
-  const std::filesystem::path place = scope == MemoryScope::project
-                                          ? "/.brask/memory"
-                                          : std::filesystem::weakly_canonical(root, error);
-  const auto bounds = std::filesystem::weakly_canonical(scope_bounds(scope, root), error);
-  for (const std::string folder : {".index", "topics"}) {
-    const auto real = std::filesystem::weakly_canonical(root / folder, error);
-    const bool is_its_own = real.native().ends_with((place / folder).native());
-    if (!error && is_its_own && is_within(real, bounds)) continue;
-    throw memory_file_failed("write", root / folder, "it is a link to another place");
-  }
+// Of a folder or file of ours in there. Only people's own memories may lie behind links.
+std::filesystem::path place_of(MemoryScope scope, const std::filesystem::path& root,
+                               const std::filesystem::path& name) {
+  if (scope == MemoryScope::global) return root / name;
+  const auto bounds = scope_bounds(scope, root);
+  return own_place(bounds, (root / name).lexically_relative(bounds));
 }
 
 FileLock lock_scope(MemoryScope scope, const std::filesystem::path& root) {
   constexpr std::chrono::seconds kPatience(10);
-  if (scope != MemoryScope::global) check_place(scope, root);
-  const auto path = root / ".index" / "markdown.lock";
+  place_of(scope, root, "topics");
+  const auto path = place_of(scope, root, ".index/markdown.lock");
   make_directory(path.parent_path());
   try {
     if (auto lock = within(kPatience, [&] { return FileLock::acquire(path); }))

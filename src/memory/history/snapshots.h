@@ -1,6 +1,8 @@
-// MemorySnapshots: a private git repository in the directory of a scope, so that a consolidation
-// can be looked at and taken back. It knows memory files only, whatever else is there, and has
-// nothing to do with a repository of the user's.
+// MemorySnapshots: how consolidations found the memories of a directory and left them, so that one
+// can be looked at and taken back.
+//
+// That is a git repository in our own data. It gets copies of the memories: they may have come with
+// a project, so no git ever works among them.
 #pragma once
 
 #include <filesystem>
@@ -10,6 +12,7 @@
 
 #include "base/json/record.h"
 #include "base/process/run.h"
+#include "memory/files/scope_lock.h"
 
 namespace brask {
 
@@ -49,16 +52,18 @@ struct MemoryRollbackResult {
   }
 };
 
-// Whoever changes anything here holds the lock of the scope. Everything throws Failure.
+// Whoever changes anything here holds the lock of the memories. Everything throws Failure.
 class MemorySnapshots {
  public:
-  explicit MemorySnapshots(std::filesystem::path root) : root_(std::move(root)) {}
+  // `root` has the memories, and `repository` is for their history alone.
+  MemorySnapshots(std::filesystem::path root, std::filesystem::path repository)
+      : root_(std::move(root)), repository_(std::move(repository)) {}
 
-  // Makes the repository if there is none, and gives up a rollback that a crash has left half done.
+  // Makes the repository if there is none.
   void prepare() const;
 
   // The commit's id; nothing when nothing has changed.
-  std::optional<std::string> commit(const std::string& message) const;
+  std::optional<std::string> commit(const MemoryScopeLock& files, const std::string& message) const;
 
   // The full id of a commit of this repository, which may be given by its first digits.
   std::optional<std::string> find(const std::string& id) const;
@@ -66,33 +71,24 @@ class MemorySnapshots {
   // Begins a new history if the files had that word in it, such as an entry's id: what was done
   // before can't be taken back then.
   void forget(const std::string& word) const;
-  // The consolidation that made the files what they are now; nothing when they have changed since.
+  // Nothing when another change was noted since.
   std::optional<std::string> last_consolidation() const;
   // Takes back what a consolidation has changed. What others have changed since must not be in the
   // way.
-  MemoryRollbackResult roll_back(const std::string& id) const;
+  MemoryRollbackResult roll_back(const MemoryScopeLock& files, const std::string& id) const;
 
  private:
   Output git(std::vector<std::string> arguments) const;
-  Output git(std::vector<std::string> arguments, const std::string& directory) const;
   std::string read(const std::string& what, std::vector<std::string> arguments) const;
   bool exists() const;
-  void refuse_links(const std::filesystem::path& repository) const;
-  void check_ours() const;
-  void keep_programs_out(const std::filesystem::path& repository) const;
-  void remove_old_locks() const;
-  void abandon_rollback() const;
-  bool has_changes() const;
   std::string head() const;
-  void take_over_older() const;
-  void stage(const std::vector<std::string>& paths, const std::string& directory) const;
-  // Of what is staged.
-  void commit_paths(const std::string& message, const std::vector<std::string>& paths,
-                    const std::string& directory) const;
-  std::vector<std::string> files(const std::string& directory) const;
-  Failure unavailable(const std::string& why) const;
+  void move_earlier() const;
+  void remove_old_locks() const;
+  std::filesystem::path copies() const { return repository_ / "files"; }
+  // Where earlier versions had it, also in a project.
+  std::filesystem::path earlier() const { return root_ / ".index/history"; }
 
-  const std::filesystem::path root_;
+  const std::filesystem::path root_, repository_;
 };
 
 }  // namespace brask

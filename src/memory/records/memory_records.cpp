@@ -62,6 +62,14 @@ std::vector<std::filesystem::path> MemoryRoots::all_of(MemoryScope scope) const 
   return all;
 }
 
+std::filesystem::path MemoryRoots::history_of(MemoryScope scope,
+                                              const std::filesystem::path& root) const {
+  const auto here = this->here(scope);
+  std::error_code error;
+  if (!here || std::filesystem::equivalent(root, *here, error)) return root / ".index/history";
+  return here->string() + ".history";
+}
+
 std::vector<MemoryScope> MemoryRoots::scopes() const {
   std::vector<MemoryScope> all;
   for (const auto scope :

@@ -48,6 +48,10 @@ struct MemoryRoots {
   // That, behind what else holds memories of the scope.
   std::vector<std::filesystem::path> all_of(MemoryScope scope) const;
   std::vector<MemoryScope> scopes() const;
+
+  // Where the history of a directory with memories of that scope lies: always in our own data,
+  // whatever a project or an assistant has brought along.
+  std::filesystem::path history_of(MemoryScope scope, const std::filesystem::path& root) const;
 };
 
 struct MemoryEntry {

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "base/files/file_lock.h"
+#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/process/process_group.h"
 #include "base/process/start_program.h"
@@ -147,7 +148,7 @@ std::string start_server(const fs::path& state_file, const fs::path& program) {
 constexpr const char* kStateFile = "daemon-state.json";
 
 FileLock lock_starts(const fs::path& state_file) {
-  return FileLock::acquire(fs::path(state_file).replace_extension("lock"));
+  return FileLock::acquire(own_place(state_file.parent_path(), "daemon-state.lock"));
 }
 
 // The server has written the last of its files when this returns, unless it had to be killed.

@@ -107,6 +107,15 @@ TEST(ManagedDaemon, IsNobodyWhomARepositoryNames) {
   EXPECT_FALSE(others.try_take()) << "somebody has connected";
 }
 
+TEST(ManagedDaemon, ItsLockIsMadeNowhereElse) {
+  const TemporaryDirectory directory;
+  fs::create_directory(directory / "index");
+  fs::create_symlink("../new", directory / "index/daemon-state.lock");
+  EXPECT_THAT(failure_of([&] { remove_managed_storage(directory / "index"); }),
+              HasSubstr("is a link to another place"));
+  EXPECT_FALSE(fs::exists(directory / "new"));
+}
+
 TEST(ManagedDaemon, IsNotAskedForEverWhenItHangsUp) {
   const ScriptedServer server([](const std::string& request, int) {
     const bool is_ping = request.find("\"ping\"") != std::string::npos;

@@ -199,7 +199,8 @@ WorkspaceIndex OpenedIndexes::open(const ConfigStore& settings, const fs::path& 
 }
 
 void OpenedIndexes::relay_log(const fs::path& root) {
-  logs_.lock()->try_emplace(root, index_directory(root) / "daemon-state.log").first->second.relay();
+  const fs::path log = own_place(index_directory(root), "daemon-state.log");
+  logs_.lock()->try_emplace(root, log).first->second.relay();
 }
 
 void OpenedIndexes::close() {

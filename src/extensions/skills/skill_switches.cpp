@@ -14,6 +14,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "extensions/mode_settings_path.h"
+#include "extensions/project_roots.h"
 #include "settings/config/key_path.h"
 #include "settings/project_files.h"
 
@@ -62,6 +63,7 @@ void change_policy(const std::filesystem::path& project,
   if (!std::filesystem::is_directory(project, error)) {
     throw Failure(fill_in("The folder {} isn't there", project.string()));
   }
+  check_is_in_project(file.parent_path(), project);
   std::filesystem::create_directories(file.parent_path(), error);
   const auto alone = lock_directory(file.parent_path());
   ProjectSkillPolicyDoc now;

@@ -174,6 +174,13 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
   EXPECT_EQ(read_file(switches), R"({"key": "secret"})");
   call("replace_mode_skill_selection", {{"modeId", "standard"}, {"enabledSkillKeys", JsonArray()}});
   EXPECT_THAT(listing("standard"), HasSubstr("- b: does b\n")) << "half of it would be saved";
+
+  // Or to another project's switches.
+  std::filesystem::remove(switches);
+  std::filesystem::rename(project_ / ".brask", home_ / "other");
+  std::filesystem::create_directory_symlink(home_ / "other", project_ / ".brask");
+  call("set_global_skill_disabled", {{"skillKey", project_key}, {"disabled", true}});
+  EXPECT_FALSE(std::filesystem::exists(switches));
 }
 
 TEST_F(SkillsTest, AreTakenOverAndRemovedWithoutLosingAnything) {

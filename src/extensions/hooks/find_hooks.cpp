@@ -53,7 +53,7 @@ std::vector<DiscoveredHookFile> hook_files(const UserPlaces& places,
   }
   if (project) {
     files.push_back(
-        {project_hooks_file(*project), "project_hooks", "Brask Project Hooks", true, "project"});
+        {*project / kProjectHooks, "project_hooks", "Brask Project Hooks", true, "project"});
     files.push_back({*project / ".claude/settings.json", "project_settings",
                      "Claude Code Project Settings", false, "project"});
     files.push_back({*project / ".claude/settings.local.json", "workspace_local_settings",
@@ -216,6 +216,5 @@ DiscoveredHookScan find_hooks(const UserPlaces& places, const std::optional<fs::
 fs::path user_hooks_file(const UserPlaces& places) {
   return places.user_root / "config/hooks.json";
 }
-fs::path project_hooks_file(const fs::path& project) { return project / ".brask/hooks.json"; }
 
 }  // namespace brask

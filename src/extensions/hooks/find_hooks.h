@@ -86,6 +86,6 @@ DiscoveredHookScan find_hooks(const UserPlaces& places,
 
 // Where our own hooks stand.
 std::filesystem::path user_hooks_file(const UserPlaces& places);
-std::filesystem::path project_hooks_file(const std::filesystem::path& project);
+inline constexpr const char* kProjectHooks = ".brask/hooks.json";  // in a project
 
 }  // namespace brask

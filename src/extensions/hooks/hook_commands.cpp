@@ -4,6 +4,7 @@
 #include "base/files/canonical_text.h"
 #include "base/files/json_file.h"
 #include "base/files/link_target.h"
+#include "base/files/own_place.h"
 #include "base/json/required_text.h"
 #include "extensions/commands.h"
 #include "extensions/hooks/hook_imports.h"
@@ -44,11 +45,8 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
   if (scope == "project" && !project) {
     throw Failure("Project hook definitions require an open workspace");
   }
-  std::filesystem::path path = link_target(user_hooks_file(places));
-  if (scope == "project") {
-    path = project_hooks_file(*project);
-    check_is_in_project(path.parent_path(), *project);
-  }
+  const std::filesystem::path path = scope == "project" ? own_place(*project, kProjectHooks)
+                                                        : link_target(user_hooks_file(places));
   JsonObject document;
   try {
     document = read_json_file<JsonObject>(path).value_or(JsonObject());
@@ -57,8 +55,7 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
     set_aside(path, fault.what());
   }
   document.set("hooks", *hooks);
-  // A project may bring a link along, and what that names isn't to be copied here.
-  atomic_write_json(path, std::move(document), {.refuse_link = scope == "project"});
+  atomic_write_json(path, std::move(document));
   tell_change(call, "update_definitions", {{"scope", scope}, {"path", canonical_text(path)}});
   return find_hooks(places, project).catalog();
 }

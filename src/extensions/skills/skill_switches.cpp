@@ -8,13 +8,13 @@
 #include "base/containers/add_once.h"
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
+#include "base/files/own_place.h"
 #include "base/json/as_list.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "extensions/mode_settings_path.h"
-#include "extensions/project_roots.h"
 #include "settings/config/key_path.h"
 #include "settings/project_files.h"
 
@@ -39,6 +39,7 @@ namespace {
 
 using Keys = std::vector<std::string>;
 
+constexpr const char* kPolicies = ".brask/skill_policies.json";
 constexpr const char* kGloballyDisabled = "skills.globally_disabled_user";
 
 // What was switched off for a mode under a name that it once had stays off.
@@ -50,20 +51,14 @@ ProjectSkillPolicyDoc by_present_names(ProjectSkillPolicyDoc policy) {
   return policy;
 }
 
-std::filesystem::path policy_path(const std::filesystem::path& project) {
-  return project / ".brask/skill_policies.json";
-}
-
-// Leaves no lock in the project, where git would see it. A project may bring a link along, and what
-// that names isn't to be copied here.
+// Leaves no lock in the project, where git would see it.
 void change_policy(const std::filesystem::path& project,
                    const std::function<void(ProjectSkillPolicyDoc& now)>& change) {
-  const std::filesystem::path file = policy_path(project);
+  const std::filesystem::path file = own_place(project, kPolicies);
   std::error_code error;
   if (!std::filesystem::is_directory(project, error)) {
     throw Failure(fill_in("The folder {} isn't there", project.string()));
   }
-  check_is_in_project(file.parent_path(), project);
   std::filesystem::create_directories(file.parent_path(), error);
   const auto alone = lock_directory(file.parent_path());
   ProjectSkillPolicyDoc now;
@@ -74,7 +69,7 @@ void change_policy(const std::filesystem::path& project,
     set_aside(file, fault.what());
   }
   change(now);
-  write_json_text(file, write_record_pretty(now) + "\n", {.refuse_link = true});
+  write_json_text(file, write_record_pretty(now) + "\n");
 }
 
 // Anything but a list of texts counts as none.
@@ -99,12 +94,12 @@ void set_listed(Keys& keys, const std::string& key, bool listed) {
 
 // One that can't be read says nothing: a chat doesn't end for it.
 ProjectSkillPolicyDoc policy_of(const std::optional<std::filesystem::path>& project) {
-  const auto text = project ? ProjectFiles(project).read(policy_path(*project)) : std::nullopt;
+  const auto text = project ? ProjectFiles(project).read(*project / kPolicies) : std::nullopt;
   try {
     return text ? by_present_names(parse_record<ProjectSkillPolicyDoc>(*text))
                 : ProjectSkillPolicyDoc();
   } catch (const JsonError& error) {
-    log_warning("extensions", policy_path(*project).string() + " isn't read: " + error.what());
+    log_warning("extensions", (*project / kPolicies).string() + " isn't read: " + error.what());
     return {};
   }
 }

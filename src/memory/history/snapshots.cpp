@@ -138,12 +138,17 @@ void MemorySnapshots::prepare() const {
 // Whatever a rollback that was cut short has left there is gone then.
 std::optional<std::string> MemorySnapshots::commit(const MemoryScopeLock& files,
                                                    const std::string& message) const {
+  std::size_t room = 64 * 1024 * 1024;  // of a project's files most may be holes
   std::error_code error;
   std::filesystem::remove_all(copies(), error);
   std::filesystem::create_directories(copies() / "topics", error);
   for (const std::string& name : memory_files_in(root_)) {
     const auto text = files.read(name);
-    if (text) replace_file(copies() / name, *text, {.may_be_lost = true});
+    if (!text) continue;
+    if (text->size() > room)
+      throw memory_file_failed("copy", root_ / name, "the memories there have more than 64 MB");
+    room -= text->size();
+    replace_file(copies() / name, *text, {.may_be_lost = true});
   }
   read("stage new Memory paths", {"add", "--all", "--force"});
   if (git({"diff", "--cached", "--quiet"}).status.success()) return std::nullopt;

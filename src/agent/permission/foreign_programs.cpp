@@ -8,6 +8,7 @@
 
 #include "agent/permission/git_call.h"
 #include "agent/permission/shell_line.h"
+#include "base/files/canonical_text.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
@@ -82,10 +83,11 @@ bool hands_files_to_others(const path& directory, const std::vector<GitSetting>&
     const auto& [name, value] = it;
     if (!it.is_about_files()) continue;
     if (name == "core.worktree" || name == "blame.ignorerevsfile") {
-      const path top = trim(around.git(directory, {"rev-parse", "--show-toplevel"}).value_or(""));
-      if (!around.are_here() || top.empty()) return true;
+      const auto git = named_directories(directory.lexically_normal());
+      if (!around.are_here() || !git) return true;
       // Git tells of a line in that file that is no commit.
       const bool is_file = name == "blame.ignorerevsfile";
+      const path top = canonical_text(is_file ? git->top : git->own / value);
       if (is_file ? value.starts_with('~') || secrets.hold(top / value)
                   : secrets.lie_below(top) || secrets.hold(top)) {
         return true;

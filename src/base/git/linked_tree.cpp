@@ -116,11 +116,13 @@ std::optional<GitDirectories> named_directories(const fs::path& directory) {
 }
 
 bool is_bare(const fs::path& directory) {
+  std::error_code error;
   const auto has = [&](const char* name) {
-    std::error_code error;
     return fs::exists(fs::symlink_status(directory / name, error));
   };
-  return !has(".git") && has("HEAD") && (has("objects") || has("commondir"));
+  // Git passes over a link ".git" that leads nowhere.
+  const bool has_tree = fs::exists(directory / ".git", error);
+  return !has_tree && has("HEAD") && (has("objects") || has("commondir"));
 }
 
 std::optional<fs::path> linked_top(const fs::path& own) {

@@ -12,6 +12,7 @@
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
+#include "base/process/cage.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -57,46 +58,61 @@ Environment environment_of(const GitOptions& options) {
   return environment;
 }
 
-// Where git works, without links, and what it may take for the repository there.
+// Where git works, without links, and the repository that it finds there.
 struct Place {
   fs::path directory;
-  std::vector<GitDirectories> repositories;
+  std::optional<GitDirectories> repository;
 
   explicit Place(const std::string& named) {
     if (named.empty()) return;
     std::error_code error;
     directory = fs::canonical(named, error);
     if (error) throw std::system_error(error, named);
-    const auto found = named_directories(directory);
-    if (found) repositories.push_back(*found);
-    if (found && is_within(directory, fs::weakly_canonical(found->shared, error))) return;
+    repository = named_directories(directory);
+    if (is_inside_git()) return;
     // One without a working tree is the folder itself, or one above.
-    for (fs::path at = directory; !found || at != found->top; at = at.parent_path()) {
-      const bool is_repository = is_bare(at);
-      if (is_repository) repositories.push_back({at, at, at});
-      if (is_repository || !at.has_relative_path()) break;
+    for (fs::path at = directory; !repository || at != repository->top; at = at.parent_path()) {
+      const bool is_here = is_bare(at);
+      if (is_here) repository = {at, at, at};
+      if (is_here || !at.has_relative_path()) break;
     }
   }
 
-  fs::path shared() const { return repositories.empty() ? "" : repositories.front().shared; }
+  bool is_inside_git() const {
+    std::error_code error;
+    const fs::path shared = repository ? fs::weakly_canonical(repository->shared, error) : "";
+    // A working tree may also lie in its repository.
+    return repository && is_within(directory, shared) && is_within(shared, repository->top);
+  }
+  // Whether git would search for it further up.
+  bool is_below_top() const {
+    return repository && directory != repository->top && !is_inside_git();
+  }
+  fs::path shared() const { return repository ? repository->shared : ""; }
   // Git opens these whatever it is asked, and waits until somebody writes into a pipe.
   void refuse_pipes() const {
     std::error_code error;
-    for (fs::path at = directory; !repositories.empty(); at = at.parent_path()) {
+    for (fs::path at = directory; repository; at = at.parent_path()) {
       for (const char* name : {".gitignore", ".gitattributes"}) {
         if (!fs::is_fifo(fs::symlink_status(at / name, error))) continue;
         throw Failure((at / name).string() + " is a named pipe, and git would wait for it");
       }
-      if (at == repositories.back().top || !at.has_relative_path()) return;
+      if (at == repository->top || !at.has_relative_path()) return;
     }
-  }
-  std::optional<fs::path> strange() const {
-    for (const GitDirectories& it : repositories) {
-      if (auto found = strange_part(it)) return found;
-    }
-    return std::nullopt;
   }
 };
+
+// Whatever the settings of a repository have git start, it changes nothing and reaches nobody.
+void keep_to_looking(Command& command, const GitOptions& options) {
+  if (!Cage::exists()) return;
+  const auto cage = std::make_shared<Cage>(
+      [](const fs::path&) { return Cage::Shown::all; }, false,
+      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects});
+  command.environment["TMPDIR"] = cage->scratch();
+  // Git LFS writes down what it compares.
+  add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
+  command.cage = cage;
+}
 
 Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
@@ -107,6 +123,8 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     for (const auto& [name, value] : kOnlyLooking) {
       all.insert(all.end(), {"-c", name + "=" + value});
     }
+    // What lies at the place of a submodule may be somebody else's.
+    all.insert(all.end(), {"-c", "submodule.recurse=false"});
   }
   if (options.changes) {
     // What refers to an object never gets to the disk before that does: git takes an empty one for
@@ -122,30 +140,39 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   }
 
   Environment environment = environment_of(options);
+  // Git opens the repository that was judged here, whatever lies or gets on the way to it. Hooks
+  // find other ones only where none is named, so those commands begin at its top.
+  const bool is_below_top = place.is_below_top();
+  const fs::path top = place.repository ? place.repository->top : place.directory;
+  if (is_below_top && options.runs != ItsPrograms::all) {
+    std::error_code error;
+    environment["GIT_DIR"] = fs::weakly_canonical(place.repository->own, error);
+    environment["GIT_WORK_TREE"] = top;
+  }
   // For git that only looks nothing counts that somebody unpacks there from now on. Without an
   // index it runs no filter, and where no folder up to "/" has a repository, "/" has none.
-  std::error_code error;
-  if (!options.changes && place.repositories.empty()) {
-    environment.emplace("GIT_DIR", "/.git");
-  } else if (!options.changes && !fs::exists(place.repositories.back().own / "index", error)) {
+  const bool is_lasting = place.repository && is_trusted_for_good(*place.repository);
+  if (!options.changes && !is_lasting) {
+    if (!place.repository) environment["GIT_DIR"] = "/.git";
     environment.emplace("GIT_INDEX_FILE", "/.git/none");
   }
-  if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
+  if (!options.may_fetch || (!options.changes && !is_lasting)) {
+    environment["GIT_ALLOW_PROTOCOL"] = "none";
+  }
+  const bool may_lack_files =
+      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
   // To find renamed files git looks into old ones, which it may lack.
-  if (!options.may_fetch &&
-      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos) {
+  if (!options.may_fetch && may_lack_files) {
     add_settings(environment, {{"status.renames", "false"}});
   }
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;
   command.arguments = std::move(all);
-  command.directory = place.directory;
-  // And no further up.
-  if (!place.repositories.empty()) {
-    command.environment["GIT_CEILING_DIRECTORIES"] = place.repositories.back().top.parent_path();
-  }
-  if (const auto strange = place.strange()) {
+  command.directory = is_below_top && options.runs == ItsPrograms::all ? top : place.directory;
+  command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
+  if (!options.changes && !(options.may_fetch && may_lack_files)) keep_to_looking(command, options);
+  if (const auto strange = place.repository ? strange_part(*place.repository) : std::nullopt) {
     command.program = "sh";
     command.arguments = {
         "-c",

@@ -25,7 +25,8 @@ std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top
   const auto git = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(),
                      {"--git-dir=" + directories->own.string(), "--work-tree=" + nothing.string()});
-    return git_bytes(nothing, std::move(arguments), {.index_file = scratch / "index"});
+    return git_bytes(nothing, std::move(arguments),
+                     {.changes = true, .index_file = scratch / "index"});
   };
   git({"read-tree", "-m", "-u", commit});
   const std::string files = git({"ls-files", "-t", "-z"});

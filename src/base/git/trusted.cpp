@@ -2,14 +2,17 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <regex>
 #include <set>
 #include <string_view>
 #include <system_error>
 #include <utility>
+#include <vector>
 
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
@@ -35,34 +38,38 @@ fs::path& notes() {
   return directory;
 }
 
-// Whether git has worked with the files there, on this machine. Whoever packs a repository knows
-// neither the moments at which its files will get there, nor their numbers on the disk. The index
-// has both, and where every file was edited since, the numbers may still hold.
+// A disk that somebody plugs in brings files with all that its index says of them.
+bool is_on_own_disk(const struct stat& file) {
+  const char* const home = std::getenv("HOME");
+  return std::ranges::any_of(std::array<fs::path, 2>{home ? home : "", fs::temp_directory_path()},
+                             [&](const auto& place) {
+                               struct stat own;
+                               return ::stat(place.c_str(), &own) == 0 && own.st_dev == file.st_dev;
+                             });
+}
+
+// Whether git has worked with the files there, on this machine: the index has the moments at which
+// they got there. Whoever packs a repository doesn't know these.
 bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    bool is_known = false, has_any = false, has_others = false;
-    const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
-      const std::string file = git.top.native() + '/' + it.name;
+    bool is_known = false;
+    visit_index(git.own, [&](const IndexedFile& it) {
+      const fs::path file = git.top.native() + '/' + it.name;
       struct stat status;
-      std::error_code error;
-      // Folders at the top of a disk have numbers that everybody knows.
       if (::lstat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return true;
       const IndexedFile::Moment changed{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
                                         static_cast<std::uint32_t>(status.st_ctim.tv_nsec)};
-      const bool is_same = changed.nanoseconds != 0 && it.changed == changed;
-      has_any = true;
-      has_others |= it.inode != static_cast<std::uint32_t>(status.st_ino);
-      if (!is_same && has_others) return true;  // most files of a copy
-      // Whoever has got a copy of another repository here knows what its index says of its files.
-      const bool is_inside =
-          is_within(fs::canonical(fs::path(file).parent_path(), error), git.top) && !error;
-      is_known = is_same && is_inside;
-      has_others |= !is_inside;
+      if (changed.nanoseconds == 0 || it.changed != changed) return true;
+      // Links lead to files of other repositories, and to what their indexes say of these.
+      std::error_code error;
+      const fs::path folder = file.parent_path();
+      is_known =
+          status.st_nlink == 1 && is_on_own_disk(status) && fs::canonical(folder, error) == folder;
       return !is_known;
     });
-    return is_known || (is_all && has_any && !has_others);
+    return is_known;
   });
 }
 
@@ -101,19 +108,27 @@ bool is_new(const fs::path& repository) {
 // submodule inside of one.
 bool is_linked(const GitDirectories& git) {
   const auto around = named_directories(git.top.parent_path());
-  if (around && is_within(git.own, fs::canonical(around->shared) / "modules")) {
-    return first_tree(git.own) == git.top && is_trusted(*around);
+  if (around && is_within(git.own, fs::weakly_canonical(around->shared) / "modules")) {
+    return first_tree(git.own) == git.top && is_trusted_for_good(*around);
   }
   if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
     return false;
   }
   const auto first = first_tree(git.shared);
   const auto found = first ? named_directories(*first) : std::nullopt;
-  return found && found->is_first() && is_trusted(*found);
+  return found && found->is_first() && is_trusted_for_good(*found);
+}
+
+// Others on this machine may have made it around his folders.
+bool is_his_own(const fs::path& repository) {
+  struct stat status;
+  return ::stat(repository.c_str(), &status) == 0 && status.st_uid == ::geteuid();
 }
 
 bool is_named_by_the_user(const fs::path& place) {
-  return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
+  std::vector<fs::path> settings = users_git_settings();
+  settings.emplace_back("/etc/gitconfig");
+  return std::ranges::any_of(settings, [&](const fs::path& file) {
     return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
       return named == "*" || directory_without_slashes(named) == place.native();
     });
@@ -152,19 +167,28 @@ void note(const GitDirectories& git) {
 
 }  // namespace
 
-bool is_trusted(const GitDirectories& named) try {
+bool is_trusted_for_good(const GitDirectories& named) try {
   const GitDirectories git = without_links(named);
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   const bool is_noted = !notes().empty() && fs::exists(notes() / name);
-  if (is_noted || has_worked(git) || is_linked(git) || is_named_by_the_user(git.top)) {
+  if (is_noted || (is_his_own(git.own) && has_worked(git)) || is_named_by_the_user(git.top) ||
+      is_linked(git)) {
     note(git);
     return true;
   }
-  // More may come there, as long as somebody unpacks it. And a link may lead elsewhere by then.
-  return (git.own == git.top || git.own == git.top / ".git") && is_new(git.own);
+  return false;
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
+}
+
+bool is_trusted(const GitDirectories& named) try {
+  if (is_trusted_for_good(named)) return true;
+  // A link may lead elsewhere by the time when git opens it.
+  const fs::path own = fs::canonical(named.own), top = fs::canonical(named.top);
+  return (own == top || own == top / ".git") && is_his_own(own) && is_new(own);
+} catch (const std::exception&) {
+  return false;
 }
 
 std::optional<fs::path> strange_part(const GitDirectories& git) {
@@ -174,7 +198,7 @@ std::optional<fs::path> strange_part(const GitDirectories& git) {
     const fs::path named = git.top.native() + '/' + name;
     const fs::path place = fs::canonical(named, error);  // git goes behind no link
     const auto inner = place == named ? named_directories(place) : std::nullopt;
-    const bool is_there = inner && inner->top == place;
+    const bool is_there = inner && inner->top == place && fs::exists(inner->own, error);
     if (auto strange = is_there ? strange_part(*inner) : std::nullopt) return strange;
   }
   return std::nullopt;

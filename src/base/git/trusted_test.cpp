@@ -9,6 +9,7 @@
 #include "base/git/git_error.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 
 namespace brask {
 namespace {
@@ -42,10 +43,17 @@ struct TrustTest : testing::Test {
     ASSERT_TRUE(done.status.success()) << line << done.errors;
   }
 
+  // As on a system without cages, where a filter can leave its trace.
+  Output look(const fs::path& place) const {
+    fs::remove(trace);
+    Command status = git_command(outside / place, {"status", "--porcelain"});
+    status.cage = nullptr;
+    return run(std::move(status));
+  }
+
   // Whether git works there. Where it doesn't, nothing of the repository runs.
   bool is_open(const fs::path& place) const {
-    fs::remove(trace);
-    const Output told = run_git(outside / place, {"status", "--porcelain"});
+    const Output told = look(place);
     EXPECT_EQ(told.status.success(), git_directories(outside / place).has_value()) << place;
     if (told.status.success()) return true;
     EXPECT_TRUE(is_ownership_refusal(told.errors)) << place << told.errors;
@@ -77,7 +85,6 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
             "git config core.pager less",
             "long"},
-           {"mkdir ../small; cd ../small; git init -q; echo 1 > a; git add a; echo 2 > a", "small"},
            {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
             "user.email a@b; mkdir .git/refs/brask",
             "new"},
@@ -129,7 +136,12 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
             "-q; "
             "rmdir .git/refs/*",
             "m:/n"},
-           {"mkdir ../k; cd ../k; git init -q; echo ../../other/.git > .git/commondir", "k"}}) {
+           {"mkdir ../k; cd ../k; git init -q; echo ../../other/.git > .git/commondir", "k"},
+           // Links lead to the index and to files of the user's own.
+           {"cp -a . ../o; ln -f a .git/index ../o; mv ../o/index ../o/.git", "o"},
+           {"cp -a .git a ../other/b; ln -s . ../other/b/b; ln -s ../../.git/index "
+            "../other/b/.git/sharedindex.x",
+            "other/b"}}) {
     sh(unpacked);
     EXPECT_FALSE(is_open(place)) << unpacked;
   }
@@ -138,17 +150,23 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
 
 // Who looks at a folder may do so while somebody still unpacks it.
 TEST_F(TrustTest, LastsForANewRepositoryAsLongAsItIsNew) {
-  sh("git init -q ../new");
+  sh("git init -q ../new; git clone -q . ../mine; mkdir ../none ../mine/in");
   EXPECT_TRUE(is_open("new"));
-  fs::create_directory(outside / "none");
-  for (const char* place : {"new", "none"}) {
-    const Command look = git_command(outside / place, {"status"});
+  for (const char* place : {"new", "none", "mine/in"}) {
+    Command look = git_command(outside / place, {"status"});
+    look.cage = nullptr;
     sh(std::string("cp -a . ../") + place);
     fs::remove(trace);
     run(look);
     EXPECT_FALSE(fs::exists(trace)) << place;
     EXPECT_FALSE(is_open(place));
   }
+  // Git passes over a link that leads nowhere, and opens what lies beside it.
+  sh("cp -a . ../mine/bare; cd ../mine/bare; mv .git/* .; rm -r .git; ln -s nowhere .git; git "
+     "config "
+     "-f config core.worktree .");
+  look("mine/bare");
+  EXPECT_FALSE(fs::exists(trace));
   // The link may lead to another one when git opens it.
   sh("git init -q ../other; mkdir ../linked; ln -s ../other/.git ../linked/.git");
   EXPECT_FALSE(is_open("linked"));
@@ -174,13 +192,19 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   EXPECT_FALSE(is_open("third"));
 }
 
+TEST_F(TrustTest, LetsNobodyWriteWhileGitOnlyLooks) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  work.write("a", "9\n");
+  EXPECT_EQ(run_git(work.path(), {"status", "--porcelain"}).text, " M a\n");
+  EXPECT_FALSE(fs::exists(trace));
+}
+
 // Git would start another git in each submodule, and what its settings name.
 TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
   sh("git clone -q . ../outer; cp -a . ../outer/inner; cd ../outer; git add inner; git commit -qm "
      "x");
   const auto status = [&] {
-    fs::remove(trace);
-    const Output told = run_git(outside / "outer", {"status", "--porcelain"});
+    const Output told = look("outer");
     return told.text + (fs::exists(trace) ? "ran" : "");
   };
   work.write(outside / "outer/inner/a", "9\n");

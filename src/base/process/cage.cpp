@@ -225,7 +225,8 @@ bool Cage::exists() {
   return has_filters && version() >= 1;
 }
 
-Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes) {
+Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes,
+           const std::vector<path>& changes) {
   constexpr std::uint64_t kSignals = 1 << 1;
   const Rules rules{.files = all_rights(), .scopes = keeps_signals_inside() ? kSignals : 0};
   const std::size_t size = keeps_signals_inside() ? sizeof(Rules) : sizeof(rules.files);
@@ -243,6 +244,7 @@ Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes) {
   }
   if (processes) allow("/proc", kRead);
   allow(scratch(), all_rights());
+  for (const path& place : changes) allow(place, all_rights());
   filter();  // there is no memory to be had for it when somebody enters
 }
 

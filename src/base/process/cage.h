@@ -4,15 +4,16 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <vector>
 
 #include "base/async/descriptor.h"
 #include "base/files/temporary_directory.h"
 
 namespace brask {
 
-// Who is in it, and whatever that starts, changes nothing but what lies in scratch(), and reaches
-// no server and no other process. It reads only what it is shown; but what files are called, all
-// may know. None of that needs privileges.
+// Who is in it, and whatever that starts, changes nothing but what lies in scratch() or in a place
+// that is named, and reaches no server and no other process. It reads only what it is shown; but
+// what files are called, all may know. None of that needs privileges.
 class Cage {
  public:
   // Whether this system has one.
@@ -22,7 +23,8 @@ class Cage {
   // `shows` says of an absolute path without links how much may be read there. Other `processes`
   // can be seen, with their command lines, when some program is to tell of them. Throws
   // std::system_error.
-  Cage(const std::function<Shown(const std::filesystem::path&)>& shows, bool processes);
+  Cage(const std::function<Shown(const std::filesystem::path&)>& shows, bool processes,
+       const std::vector<std::filesystem::path>& changes = {});
   Cage(const Cage&) = delete;
   Cage& operator=(const Cage&) = delete;
   ~Cage();

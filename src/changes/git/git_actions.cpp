@@ -409,10 +409,16 @@ GitAction checkout_branch(const PanelGit& git, const Json& params) {
   };
   if (git.has_reference(local_branch)) return check_out(branch, local_branch);
   if (!git.has_reference(remote_branch)) {
-    // Git makes a branch after the one of that name that a remote has.
-    const Output found =
+    // It may be a tag or a commit. Else git makes a branch after the one of that name that a remote
+    // has, and asks its settings whose if several do.
+    const Output commit = git.run({"rev-parse", "--verify", "--quiet", branch + "^{commit}"});
+    if (commit.status.success()) return check_out(branch, std::string(trim(commit.text)));
+    const Output others =
         git.run({"for-each-ref", "--format=%(refname)", "refs/remotes/*/" + branch});
-    return check_out(branch, found.text.substr(0, found.text.find('\n')));
+    const Output remote = git.run({"config", "checkout.defaultRemote"});
+    const std::string first = others.text.substr(0, others.text.find('\n'));
+    const std::string chosen = "refs/remotes/" + std::string(trim(remote.text)) + "/" + branch;
+    return check_out(branch, git.has_reference(chosen) ? chosen : first);
   }
   // Commits have to land on a branch: the local one that follows that of the remote.
   const std::string own_name = branch.substr(branch.find('/') + 1);
@@ -579,8 +585,9 @@ GitAction remove_worktree(const PanelGit& git, const Json& params) {
   const std::string path = needed_text(params, {"worktreePath", "worktree_path"});
   check_operand(path);
   const bool force = params["force"].boolean().value_or(false);
+  const auto place = std::filesystem::path(git.directory()) / path;
   std::error_code error;
-  const auto top = std::filesystem::canonical(std::filesystem::path(git.directory()) / path, error);
+  const auto top = std::filesystem::canonical(place, error);
   // Git itself looks only for changed files.
   if (!force && !error && count_parked(top) > 0) {
     throw Failure("What \"git stash\" has parked in this worktree would be lost with it: " + path);
@@ -588,7 +595,7 @@ GitAction remove_worktree(const PanelGit& git, const Json& params) {
   // Its branch may bring hooks, and that may be a stranger's.
   Texts arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
   if (force) arguments.emplace_back("--force");
-  append(arguments, {"--", path});
+  append(arguments, {"--", place});
   return {.arguments = std::move(arguments), .data = {{"force", force}, {"worktree_path", path}}};
 }
 

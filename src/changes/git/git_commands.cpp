@@ -113,7 +113,10 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
   if (!tree || what.empty()) return;
   what.insert(what.begin(), {"diff-tree", "-r", "-z"});
   // Where there is nothing to compare, git itself has more to say.
-  const std::string differences = git.run(std::move(what)).text;
+  Output told = git.run(what);
+  // Two branches may have several commits at which they began.
+  if (!told.status.success() && std::erase(what, "--merge-base") > 0) told = git.run(what);
+  const std::string& differences = told.text;
   // What lies at the place of a new submodule git looks into.
   for (const RawChange& it : raw_changes(differences)) {
     const auto place = tree->top / it.path;

@@ -137,6 +137,19 @@ void refuse_staged_marks(const PanelGit& git, bool all = false) {
   if (!staged.empty()) refuse_marked(listed(git, std::move(look), staged));
 }
 
+// Those among the new files that the user hasn't trusted.
+Texts strange_repositories(const PanelGit& git) {
+  const auto tree = git.tree_around();
+  Texts folders =
+      listed(git, {"ls-files", "--others", "--exclude-standard", "-z", "--full-name", "--", ":/"});
+  std::erase_if(folders, [&](std::string& it) {
+    if (!tree || !it.ends_with('/')) return true;  // a file
+    it.pop_back();
+    return git_directories(tree->top / it).has_value();
+  });
+  return folders;
+}
+
 GitAction add_files(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto all = options["all"].boolean(), update = options["update"].boolean();
@@ -146,7 +159,12 @@ GitAction add_files(const PanelGit& git, const Json& params) {
   // What is there is to be staged also where git leaves out the other files.
   if (git.may_be_sparse()) action.arguments.emplace_back("--sparse");
   if (all == true) {
-    action.arguments.emplace_back("-A");
+    append(action.arguments, {"-A", "--"});
+    // As a submodule, git would look into it ever after.
+    for (std::string& inner : strange_repositories(git)) {
+      action.note += inner + " is somebody else's repository, and stays out\n";
+      action.arguments.push_back(":(top,exclude,literal)" + inner);
+    }
   } else if (update == true) {
     action.arguments.emplace_back("-u");
   } else {
@@ -287,6 +305,15 @@ GitAction push(const PanelGit& git, const Json& params) {
   arguments.emplace_back("push");
   if (force == true) arguments.emplace_back("--force-with-lease");
   const Texts target = remote_target(git, remote, branch, true);
+  // Where the user has told git so, it also pushes in the submodules of all commits.
+  if (git.run({"config", "--get-regexp", R"(^(push\.recursesubmodules|submodule\.recurse)$)"})
+          .status.success()) {
+    const std::string source = target.back().substr(0, target.back().find(':'));
+    const bool is_named = git.has_reference(source);
+    const Output pushed = git.run({"log", "--raw", "-z", "--no-abbrev", "--no-renames", "-m",
+                                   "--format=", is_named ? source : "HEAD", "--not", "--remotes"});
+    git.refuse_strange_submodules("Failed to push", pushed.text);
+  }
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);
   return {
@@ -346,8 +373,9 @@ GitAction pull(const PanelGit& git, const Json& params) {
   Texts fetch = with_others(git), arguments = fetch;
   // Git would also fetch in whatever lies at the place of a submodule that comes with this.
   append(fetch, {"fetch", "--no-recurse-submodules"});
-  append(arguments, {"-c", kPullOrTakeBack, "pull-or-take-back",
-                     remote && branch ? "refs/remotes/" + *remote + "/" + *branch : "@{upstream}"});
+  append(arguments,
+         {"-c", "fetch.recurseSubmodules=false", "-c", kPullOrTakeBack, "pull-or-take-back",
+          remote && branch ? "refs/remotes/" + *remote + "/" + *branch : "@{upstream}"});
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
   const Texts target = remote_target(git, remote, branch, false);
   append(arguments, target);

@@ -12,6 +12,7 @@
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/differences.h"
@@ -112,18 +113,17 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
   const auto tree = git.tree_around();
   if (!tree || what.empty()) return;
   what.insert(what.begin(), {"diff-tree", "-r", "-z"});
+  // Before the first commit all files are new.
+  if (!git.head()) {
+    const Output nothing = git.run({"hash-object", "-t", "tree", "--stdin"});
+    std::ranges::replace(what, "HEAD", std::string(trim(nothing.text)));
+  }
   // Where there is nothing to compare, git itself has more to say.
   Output told = git.run(what);
   // Two branches may have several commits at which they began.
   if (!told.status.success() && std::erase(what, "--merge-base") > 0) told = git.run(what);
   const std::string& differences = told.text;
-  // What lies at the place of a new submodule git looks into.
-  for (const RawChange& it : raw_changes(differences)) {
-    const auto place = tree->top / it.path;
-    if (it.mode == "160000" && !is_missing(place / ".git")) {
-      PanelGit(place).text(failure, {"rev-parse"});
-    }
-  }
+  git.refuse_strange_submodules(failure, differences);
   const auto names = unknown_in_the_way(tree->top, written_files(differences));
   if (names.empty()) return;
   throw Failure(fill_in("{}: it would write over what no commit has; move that away first: {}",

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/git/git_error.h"
+#include "base/git/raw_change.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "search/workspace/git_head.h"
@@ -46,6 +47,16 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
     return Failure("git_repository_untrusted: " + (error.about.empty() ? directory_ : error.about));
   }
   return Failure(complaint.empty() ? failure : failure + (": " + complaint));
+}
+
+void PanelGit::refuse_strange_submodules(const char* failure, std::string_view changes) const {
+  const auto tree = tree_around();
+  for (const RawChange& it : raw_changes(changes)) {
+    const auto place = tree ? tree->top / it.path : std::filesystem::path();
+    if (it.mode == "160000" && !is_missing(place / ".git")) {
+      PanelGit(place).text(failure, {"rev-parse"});
+    }
+  }
 }
 
 std::string PanelGit::branch_first(const std::string& revision) const {

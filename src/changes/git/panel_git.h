@@ -50,6 +50,10 @@ class PanelGit {
   // For a run that went wrong.
   Failure refusal(const char* failure, const Output& output) const;
 
+  // Throws as text() does where somebody else's repository lies at the place of a submodule that
+  // these changes of commits name: git would look into it, and start what its settings say.
+  void refuse_strange_submodules(const char* failure, std::string_view changes) const;
+
   // Git takes a tag where a branch has the same name; the user means the branch, which he sees in
   // lists. A revision like that comes back with the full name of the branch, others as they are.
   std::string branch_first(const std::string& revision) const;

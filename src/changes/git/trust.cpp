@@ -81,7 +81,7 @@ Json trust_repository(const PanelGit& git) {
   }
   const std::string path(report["repositoryPath"].text().value_or(""));
   if (path.empty()) throw Failure("Repository path cannot be empty");
-  trust(path);
+  trust(git.directory());
   report = trust_report(git);
   if (report["state"] == "trusted") return outcome();
 

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <ranges>
 
 #include "base/async/task.h"
 #include "base/failure_of.h"
@@ -199,9 +200,11 @@ TEST(GitDirectories, KnowWhatWaitsForSomebody) {
            {{"rebase", "--apply", "main"}, {"rebase"}},
            {{"am", patch}, {"am"}}}) {
     EXPECT_ANY_THROW(repository.git(begin));
-    EXPECT_EQ(git_directories(repository.path())->under_way(), expected) << begin.front();
+    const auto under_way = git_directories(repository.path())->under_way();
+    const auto names = std::views::keys(under_way);
+    EXPECT_EQ(Commands(names.begin(), names.end()), expected) << begin.front();
     repository.git({begin.front(), "--abort"});
-    EXPECT_EQ(git_directories(repository.path())->under_way(), Commands()) << begin.front();
+    EXPECT_TRUE(git_directories(repository.path())->under_way().empty()) << begin.front();
   }
 }
 

@@ -38,7 +38,7 @@ std::optional<std::string> GitDirectories::branch() const {
                                             : std::nullopt;
 }
 
-std::set<std::string_view> GitDirectories::under_way() const {
+std::map<std::string_view, std::string> GitDirectories::under_way() const {
   constexpr std::pair<const char*, std::string_view> kNotes[] = {
       {"MERGE_HEAD", "merge"},
       {"CHERRY_PICK_HEAD", "cherry-pick"},
@@ -46,10 +46,10 @@ std::set<std::string_view> GitDirectories::under_way() const {
       {"rebase-merge", "rebase"},
       {"rebase-apply/rebasing", "rebase"},
       {"rebase-apply/applying", "am"}};
-  std::set<std::string_view> commands;
+  std::map<std::string_view, std::string> commands;
   std::error_code error;
   for (const auto& [note, command] : kNotes) {
-    if (fs::exists(own / note, error)) commands.insert(command);
+    if (fs::exists(own / note, error)) commands[command] = path_in(own / note).value_or("");
   }
   return commands;
 }

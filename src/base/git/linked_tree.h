@@ -3,8 +3,8 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,8 +25,8 @@ struct GitDirectories {
   std::optional<std::string> branch() const;
 
   // The commands that wait there for somebody to go on with them or to take them back: "merge",
-  // "cherry-pick", "revert", "rebase", "am".
-  std::set<std::string_view> under_way() const;
+  // "cherry-pick" and "revert", each with the commit that it is about, "rebase" and "am".
+  std::map<std::string_view, std::string> under_way() const;
 };
 
 // Where git finds the settings of that working tree, which may be set apart (apart_tree.h).

@@ -27,6 +27,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
+#include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
@@ -59,7 +60,7 @@ constexpr const char* kPart = "workspace_not_repository_root";
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
   CheckpointSnapshot none{.workspace_path = to_utf8(workspace.native()),
                           .unavailable_reason = std::move(reason)};
-  if (none.unavailable_reason == kPart) note_branch(none);
+  if (none.unavailable_reason == kPart) note_git(none);
   return none;
 }
 
@@ -276,7 +277,7 @@ class Capture {
     const auto omission = [](const CheckpointOmission& it) { return std::tie(it.path, it.reason); };
     return last.checkpoint_commit && known_.has_all() &&
            last.workspace_path == workspace_.native() && last.git_head == status.head &&
-           last.git_branch == status.branch &&
+           last.git_branch == status.branch && last.under_way == status.under_way &&
            std::ranges::equal(last.files, files_, {}, identity, identity) &&
            std::ranges::equal(last.omissions, omissions_, {}, omission, omission);
   }
@@ -333,6 +334,7 @@ class Capture {
     CheckpointSnapshot snapshot{.workspace_path = to_utf8(workspace_.native()),
                                 .git_head = status.head,
                                 .git_branch = status.branch,
+                                .under_way = status.under_way,
                                 .checkpoint_commit = std::string(next()),
                                 .checkpoint_ref = ref,
                                 .store = store,
@@ -550,16 +552,6 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     }
   }
   return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
-}
-
-void note_branch(CheckpointSnapshot& snapshot) {
-  const Output head =
-      run_git(snapshot.workspace_path, {"rev-parse", "HEAD", "--abbrev-ref", "HEAD"});
-  if (!head.status.success()) return;
-  std::string_view rest = head.text;
-  snapshot.git_head = take_until('\n', rest);
-  snapshot.git_branch = trim(rest);
-  if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
 }
 
 LeftOut left_out_of_checkpoints(const fs::path& top) {

@@ -36,9 +36,6 @@ CheckpointSnapshot capture_workspace(
     const CaptureLimits& limits = {}, const std::vector<std::string>& hidden = {},
     const CheckpointSnapshot* last = nullptr, bool keeps_last = false);
 
-// Notes the commit and the branch on which the workspace of a snapshot stands now, if it's in git.
-void note_branch(CheckpointSnapshot& snapshot);
-
 // What neither a commit nor a checkpoint that is made now would have of a working tree, by its top.
 // Throws Failure.
 LeftOut left_out_of_checkpoints(const std::filesystem::path& top);

@@ -109,6 +109,9 @@ struct CheckpointSnapshot {
   TurnWorkspaceCheckpointQuality quality = TurnWorkspaceCheckpointQuality::unavailable;
   std::optional<std::string> git_head;
   std::optional<std::string> git_branch;
+  // What git had begun there and not ended, as "merge {commit}"; see git_then.h. Earlier versions
+  // didn't note that.
+  std::vector<std::string> under_way = {};
   std::optional<std::string> checkpoint_commit;
   std::optional<std::string> checkpoint_ref;
   // The repository of ours that has this commit. Earlier versions put one with all files into the
@@ -147,6 +150,7 @@ struct CheckpointSnapshot {
     f("quality", it.quality, required);
     f("gitHead", it.git_head);
     f("gitBranch", it.git_branch);
+    f("underWay", it.under_way, omit_if(it.under_way.empty()));
     f("checkpointCommit", it.checkpoint_commit);
     f("checkpointRef", it.checkpoint_ref);
     f("store", it.store, omit_if(!it.store));

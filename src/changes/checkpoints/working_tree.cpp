@@ -19,6 +19,7 @@
 #include "base/git/linked_tree.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "search/files/walk_files.h"
 
@@ -90,7 +91,7 @@ std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path
 
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, const GitOptions& options) {
-  WorkingTreeStatus status;
+  WorkingTreeStatus status{.under_way = under_way_in(directory)};
   std::vector<std::string> directories;
   std::map<std::string, Change> changes;
   std::size_t untracked_files = 0;

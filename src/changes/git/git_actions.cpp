@@ -92,7 +92,8 @@ void refuse_while_bisecting(const PanelGit& git) {
 Output skip_empty_picks(const PanelGit& git, Output output) {
   const auto is_empty = [&] {
     const auto tree = git.tree_around();
-    const auto commands = tree ? tree->under_way() : std::set<std::string_view>();
+    if (!tree) return false;
+    const auto commands = tree->under_way();
     return commands.contains("cherry-pick") && !commands.contains("rebase") &&
            git.run({"diff", "--cached", "--quiet"}).status.success();
   };

@@ -12,13 +12,13 @@
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
 #include "base/files/wait_for_disks.h"
-#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/portable_path.h"
 #include "changes/review/file_state.h"
@@ -56,15 +56,17 @@ struct KeptFile {
 // What the index of a working tree had of the files.
 struct IndexThen {
   NotedPath top;
-  std::string head;                     // the commit; empty before the first one
-  std::vector<NotedPath> entries = {};  // as staged_entries() gives them
-  std::vector<std::string> under_way = {};
+  std::string head;         // the commit; empty before the first one
+  std::string branch = {};  // "HEAD" where there is none; earlier versions noted none
+  std::vector<std::string> under_way = {};  // as a CheckpointSnapshot has it
+  std::vector<NotedPath> entries = {};      // as staged_entries() gives them
 
   static void fields(auto& f, auto& it) {
     f("treePath", it.top, required);
     f("head", it.head, required);
-    f("entries", it.entries);
+    f("branch", it.branch);
     f("underWay", it.under_way);
+    f("entries", it.entries);
   }
 };
 
@@ -88,24 +90,6 @@ namespace {
 
 constexpr const char* kRecord = "undo.json";
 constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
-
-// Going back ends a merge or a rebase that an agent has begun. With its files and its conflicts
-// alone git would make an ordinary commit of them, marks and all, or take out what is on the
-// branch.
-void refuse_half_of_it(const std::vector<IndexThen>& indexes) {
-  for (const IndexThen& then : indexes) {
-    const auto git = git_directories(then.top);
-    const auto now = git ? git->under_way() : std::set<std::string_view>();
-    for (const std::string& command : then.under_way) {
-      const bool is_committed =
-          command != "rebase" && current_commit(then.top).value_or("") != then.head;
-      if (now.contains(command) || is_committed) continue;
-      throw Failure("A " + command +
-                    " was under way then and has ended since, which can't be taken back: git would "
-                    "make a wrong commit of its files");
-    }
-  }
-}
 
 // Nothing is staged again where the branch has moved on: that would undo what has come.
 void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
@@ -243,13 +227,14 @@ void Undo::save() {
         if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
       }
       for (const auto& [top, paths] : trees) {
+        CheckpointSnapshot now{.workspace_path = top};
+        note_git(now);
         const auto entries = staged_entries(top, paths);
-        const auto git = git_directories(top);
-        const auto under_way = git ? git->under_way() : std::set<std::string_view>();
         record_->indexes.push_back({top,
-                                    current_commit(top).value_or(""),
-                                    {entries.begin(), entries.end()},
-                                    {under_way.begin(), under_way.end()}});
+                                    now.git_head.value_or(""),
+                                    now.git_branch.value_or("HEAD"),
+                                    now.under_way,
+                                    {entries.begin(), entries.end()}});
       }
     });
   }
@@ -294,7 +279,14 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   std::vector<fs::path> folders;
   for (const KeptFile& it : record.files) folders.push_back(it.path.parent_path());
   const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
-  refuse_half_of_it(record.indexes);
+  for (const IndexThen& it : record.indexes) {
+    if (it.head.empty()) continue;
+    const std::string why = hindrance_in_git({.workspace_path = it.top,
+                                              .git_head = it.head,
+                                              .git_branch = it.branch,
+                                              .under_way = it.under_way});
+    if (!why.empty()) throw Failure(why);
+  }
   const CancelShield shield;  // half of it helps nobody
   const auto undo = begin({session_id, record.root, record.connection_id, new_id});
   // What a link leads to isn't there any more once the link has made room.

@@ -44,7 +44,7 @@ TEST(Undos, SettleNoConflict) {
   EXPECT_EQ(read_file(work / "a"), "resolved\n");
   EXPECT_EQ(work.git({"ls-files", "--unmerged"}), conflict);
 
-  // Without its merge an open conflict helps nobody.
+  // Without its merge, and on another branch, the file means something else.
   work.write("a", both);
   const UndoScope of_merge{"chat", work.path()};
   const auto merged = undos.begin(of_merge);
@@ -53,6 +53,8 @@ TEST(Undos, SettleNoConflict) {
   work.git({"merge", "--abort"});
   EXPECT_THROW(undos.bring_back("chat", of_merge.id), Failure);
   EXPECT_EQ(read_file(work / "a"), "ours\n");
+  work.git({"switch", "-q", "other"});
+  EXPECT_THROW(undos.bring_back("chat", scope.id), Failure);
   EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 

@@ -26,39 +26,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Whether the turns have begun what git has noted in this file, such as a merge.
-bool have_begun(const RetiredWork& work, const fs::path& note) {
-  const std::uint64_t begun = change_time(note);
-  return begun > work.moments.front().captured_at_ms && work.ran_unseen(begun, begun) &&
-         !work.ran_beside("", begun, begun);
-}
-
-// Ends what the turns have begun and nobody has concluded. The commit that concludes a merge counts
-// as having all of the other branch: without the files that came from there, it would take them
-// back for everybody. And a picked commit's author would get whatever is committed next.
-void quit_merging(const RetiredWork& work) {
-  const auto git = git_directories(work.workspace);
-  if (!git) return;
-  constexpr std::pair<const char*, const char*> kBegun[] = {
-      {"MERGE_HEAD", "merge"}, {"CHERRY_PICK_HEAD", "cherry-pick"}, {"REVERT_HEAD", "revert"}};
-  for (const auto& [note, command] : kBegun) {
-    if (have_begun(work, git->own / note)) {
-      git_bytes(work.workspace, {command, "--quit"}, {.changes = true});
-    }
-  }
-}
-
-// Ends the turns' rebase where the branch stands, with the files as they are. What git has put
-// aside for the rebase is among the user's stashes then.
-void quit_rebasing(const RetiredWork& work) {
-  if (!work.rebased) return;
-  for (std::vector<std::string> step : {std::vector<std::string>{"rebase", "--quit"},
-                                        {"symbolic-ref", "HEAD", *work.rebased},
-                                        {"reset", "-q"}}) {
-    git_bytes(work.workspace, std::move(step), {.changes = true});
-  }
-}
-
 struct StagedThen {
   // What the index had of files before the turns have staged something else of them, or nothing.
   std::map<std::string, std::string> files;
@@ -115,21 +82,6 @@ std::map<fs::path, TakenBack> taken_back(const RetiredWork& work, const FilePath
 
 }  // namespace
 
-std::optional<std::string> find_rebased(const RetiredWork& work) {
-  const auto git = git_directories(work.workspace);
-  if (!git) return std::nullopt;
-  for (const char* const name : {"rebase-merge", "rebase-apply"}) {
-    const fs::path notes = git->own / name, branch = notes / "head-name";
-    const std::string ref(trim(read_file(branch).value_or("")));
-    if (!ref.starts_with("refs/heads/")) continue;
-    // Each step changes the folder, and each commit the log.
-    const bool is_theirs = have_begun(work, branch) && have_begun(work, notes) &&
-                           have_begun(work, git->own / "logs/HEAD");
-    return is_theirs ? std::optional(ref) : std::nullopt;
-  }
-  return std::nullopt;
-}
-
 std::map<std::string, std::string> lost_branches(const RetiredWork& work) {
   std::map<std::string, std::string> lost;
   if (work.moments.empty() || work.unseen.empty()) return lost;
@@ -179,10 +131,8 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
       const fs::path place = work.workspace / now;
       if (is_there(place)) before.insert_or_assign(place, staged_as_it_is(work.workspace, place));
     }
-    quit_rebasing(work);
-    quit_merging(work);
-    for (const std::string& path : stage_exactly(work.workspace, then.files)) {
-      left.emplace(path, kMergeHasEnded);
+    for (std::string& path : stage_exactly(work.workspace, then.files)) {
+      others.insert(std::move(path));
     }
     for (const fs::path& place : unstage(taken_back(work, others), before)) {
       then.unclear.insert(place.lexically_relative(work.workspace));

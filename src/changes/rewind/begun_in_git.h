@@ -10,20 +10,14 @@
 
 namespace brask {
 
-// The branch, as "refs/heads/main", of a rebase that the turns have begun and nobody has concluded:
-// the branch still stands where it was, and git has only left it. Nothing when there is no such
-// rebase, or somebody else has had a hand in it.
-std::optional<std::string> find_rebased(const RetiredWork& work);
-
 // Branches that commands of the turns have deleted, renamed or moved away from their commits, by
 // what a user may call them, and how they come back: nobody else knows any more where they stood.
 std::map<std::string, std::string> lost_branches(const RetiredWork& work);
 
 // Gives the index back what it had of files of which the turns have staged something else, or
-// nothing. What others have staged of `files`, which have gone back, loses what went. Also ends a
-// merge or a rebase that the turns have begun and nobody has concluded. Files that others have
-// `renamed` stay staged by their new names, as they are now. To what is `left`, and why, comes what
-// may still be staged.
+// nothing. What others have staged of `files`, which have gone back, loses what went. Files that
+// others have `renamed` stay staged by their new names, as they are now. To what is `left`, and
+// why, comes what may still be staged.
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 std::map<std::string, std::string>& left,
                 const std::map<std::string, std::string>& renamed = {});

@@ -7,6 +7,7 @@
 
 #include "base/files/change_time.h"
 #include "base/log/attempt.h"
+#include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/staged.h"
 #include "changes/rewind/unkept_changes.h"
@@ -22,6 +23,7 @@ std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointR
                                      const TurnCut& cut, std::vector<TurnCheckpointRecord> kept,
                                      CheckpointStore& checkpoints, ReviewStore& reviews) {
   const TurnCheckpointRecord first = kept.front();
+  if (!hindrance_in_git(first.snapshot).empty()) return std::nullopt;
   RetiredWork work{.workspace = tree};
   work.add(std::move(kept));
   for (const ReviewScope& scope : reviews.scopes_of(target.workspace_id, first.workspace_path)) {
@@ -31,7 +33,7 @@ std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointR
   work.find_unkept();
   work.add_moments_of_others(checkpoints);
   const CheckpointSnapshot now = checkpoints.create_safety_snapshot(first, tree).snapshot;
-  if (!now.checkpoint_commit || now.git_branch != first.snapshot.git_branch) return std::nullopt;
+  if (!now.checkpoint_commit) return std::nullopt;
   work.add_now(now);
   return plan_restore(work);
 }

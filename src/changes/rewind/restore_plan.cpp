@@ -88,7 +88,7 @@ class Planner {
     }
     // These go back to what others have committed.
     if (!as_committed_.empty()) take_from_checkpoint(as_committed(), std::move(as_committed_));
-    keep_what_was_merged();
+    keep_what_was_settled();
     // What stays may be in the way of others.
     for (std::size_t before = 0; before != changes_.size();) {
       before = changes_.size();
@@ -661,34 +661,20 @@ class Planner {
     }
   }
 
-  // A file may have been in the middle of a merge that somebody has ended since. Without that
-  // merge its conflicts would pass for text, and be committed.
-  void keep_what_was_merged() {
-    const auto git = git_directories(work_.workspace);
-    if (!git || !git->under_way().empty()) return;
-    std::vector<std::string> merged;
-    constexpr std::uintmax_t kLarge = 8 << 20;
-    std::error_code none;
-    for (const auto& [path, change] : changes_) {
-      const std::uintmax_t size = fs::file_size(change.stored_at, none);
-      if (!none && size > kLarge) continue;  // no text that anybody merges
-      if (change.content && has_conflicts(change.content()) &&
-          !has_conflicts(read_file(work_.workspace / path).value_or(""))) {
-        merged.push_back(path);
-      }
+  // Git can't make a conflict again that somebody has settled, and its marks alone would pass for
+  // text, and be committed.
+  void keep_what_was_settled() {
+    if (work_.moments.empty() || !work_.moments.back().under_way.empty()) return;
+    FilePaths settled;
+    for (const CheckpointFileRecord& it : work_.moments.front().files) {
+      if (it.in_conflict) settled.insert(it.path);
     }
-    for (const std::string& path : merged) {
-      leave(path, kMergeHasEnded);
+    for (const CheckpointFileRecord& it : work_.moments.back().files) {
+      if (it.in_conflict) settled.erase(it.path);
     }
-  }
-  static bool has_conflicts(std::string_view text) {
-    std::string_view next = "<<<<<<< ";
-    for (const std::string_view line : split_lines(text)) {
-      if (!line.starts_with(next)) continue;
-      if (next.front() == '>') return true;
-      next = ">>>>>>> ";
+    for (const std::string& path : settled) {
+      if (changes_.contains(path)) leave(path, "Its conflict was settled since");
     }
-    return false;
   }
 
   // A link that stays would lead nowhere.

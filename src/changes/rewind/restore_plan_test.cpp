@@ -440,12 +440,14 @@ TEST_F(Restore, BringsBackWhatACommandHasTakenThoughTheUserMayHaveSavedMore) {
   EXPECT_TRUE(plan().changes.empty());
 }
 
-// Without the merge they would pass for text, and be committed.
-TEST_F(Restore, BringsNoConflictsBackWhoseMergeHasEnded) {
-  work.write("f", "1\n");
-  work.write("other", "old");
-  work.commit();
-  work.write("f", "<<<<<<< HEAD\n1\n=======\n2\n>>>>>>> theirs\n");
+// Their marks would pass for text, and be committed.
+TEST_F(Restore, BringsNoConflictsBackThatWereSettledSince) {
+  for (const char* text : {"1\n", "2\n"}) {
+    work.write("f", text);
+    work.write("other", "old");
+    work.commit();
+  }
+  EXPECT_ANY_THROW(work.git({"revert", "HEAD~"}));
   const auto then = capture("then");
   work.write("f", "1 and 2\n");
   work.write("other", "new");
@@ -453,7 +455,6 @@ TEST_F(Restore, BringsNoConflictsBackWhoseMergeHasEnded) {
   const RestorePlan plan = plan_restore(since(then));
   EXPECT_EQ(plan.restored, std::vector<std::string>{"other"});
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
-  EXPECT_THAT(plan.left.at("f"), testing::HasSubstr("merge has ended"));
 }
 
 // A formatter finds the files of all workers, too.
@@ -756,10 +757,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
             "echo 2 > docs/new; git add .; echo 1 > docs/new; git apply --cached <<< "
             "$'--- a/b\\n+++ b/b\\n@@ -1 +1 @@\\n-3\\n+4'"},
            {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"},
-           // A commit that concludes a merge without its files would undo them for everybody.
-           {theirs, "git merge -q side || :"},
-           {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
-           {theirs + ":", "git cherry-pick side || :"},
+           // A merge that goes on needs all of its conflicts.
            {theirs + "git merge -q side || :", "echo 4 > b"},
            {theirs + "git merge -q side || :", "echo 4 > b; git add b"},
            {theirs + "git merge -q side || true", "git checkout -q --ours b; git add b"},
@@ -768,11 +766,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"git checkout -qb side; git mv b b1; git commit -qm 2; git checkout -q -; git mv b b2; "
             "git commit -qm 3; git merge -q side || true",
             "git rm -qf b b1 b2"},
-           {"git checkout -qb side; git rm -q b; git commit -qm 2; git checkout -q -; echo 3 > b; "
-            "git commit -qam 3",
-            "git merge -q side || true"},
            {theirs + "git merge -q side || echo 3 > b; git add b", "echo 4 > b"},
-           {theirs + "echo 4 > app/a", "git pull -q --rebase --autostash . side || :"},
            {theirs + "git rebase -q side || :", "echo 4 > b; git add b"}}) {
     in_shell(
         "rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; "

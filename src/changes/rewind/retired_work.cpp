@@ -15,7 +15,6 @@
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/parked_again.h"
-#include "changes/rewind/begun_in_git.h"
 
 namespace brask {
 
@@ -238,11 +237,6 @@ void RetiredWork::find_unkept() {
 
 void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
-  if ((rebased = find_rebased(*this))) {
-    CheckpointSnapshot& last = moments.back();
-    last.git_branch = rebased->substr(std::string_view("refs/heads/").size());
-    last.git_head = trim(git_bytes(workspace, {"rev-parse", *rebased}));
-  }
   const auto &then = moments.front().git_head, &head = moments.back().git_head;
   if (!then || !head || then == head) return;
   auto [made_here, from_others] =

@@ -75,9 +75,6 @@ struct RetiredWork {
   FilePaths brought = {};
   // Files in commits that were made here meanwhile.
   FilePaths committed = {};
-  // The branch, as "refs/heads/main", of a rebase that the turns have left unfinished. The last
-  // moment says where the branch stands, as if there were no rebase.
-  std::optional<std::string> rebased = {};
   // The first edits of files outside the workspace, by their places. Only the user takes these
   // back.
   std::map<std::string, TurnStep> elsewhere = {};

@@ -25,6 +25,7 @@
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/kept_records.h"
@@ -220,35 +221,6 @@ const TurnCheckpointRecord* next_checkpoint(const std::vector<TurnCheckpointReco
     if (std::ranges::count(steps, it.turn.turn_id, &TurnStep::turn_id) > 0) break;
   }
   return nullptr;
-}
-
-// The files of another branch aren't what turns have done.
-void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
-  // A new branch at the same commit has the same files.
-  if (!then.git_head || then.git_branch == now.git_branch || then.git_head == now.git_head) return;
-  const auto name = [](const CheckpointSnapshot& snapshot) {
-    return snapshot.git_branch ? "the branch '" + *snapshot.git_branch + "'" : "no branch";
-  };
-  const auto git = git_directories(now.workspace_path);
-  std::string way_back;
-  if (git && then.git_branch &&
-      !run_git(git->top, {"show-ref", "--verify", "--quiet", "refs/heads/" + *then.git_branch})
-           .status.success()) {
-    // It may be the same branch, which has got another name.
-    const fs::path logs = git->shared / "logs/refs/heads";
-    const auto log = now.git_branch ? read_file(logs / *now.git_branch) : std::nullopt;
-    if (log && log->find("renamed refs/heads/" + *then.git_branch + " to ") != log->npos) return;
-    way_back = fill_in(" by \"git switch -c {} {}\"", *then.git_branch, *then.git_head);
-  }
-  if (git && git->under_way().contains("rebase")) {
-    throw Failure(
-        "The project is in the middle of a rebase. End it first, by \"git rebase --continue\" or "
-        "\"git rebase --abort\", or take back the conversation only");
-  }
-  throw Failure(
-      fill_in("The project was on {} then, and is on {} now. Switch back to it first{}, or "
-              "take back the conversation only",
-              name(then), name(now), way_back));
 }
 
 // The files that have changed while one of these ran, but for what others have on record. The user
@@ -632,6 +604,10 @@ SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
                                                std::vector<TurnCheckpointRecord> retired,
                                                const std::vector<TurnCheckpointRecord>& in_turns,
                                                const TurnCut& cut, bool tells_all) {
+  if (const std::string why = checkpoint ? hindrance_in_git(checkpoint->snapshot) : "";
+      !why.empty()) {
+    throw Failure(why + ". The conversation can go back alone");
+  }
   const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
   const std::string& root = scope.workspace_path.value();
   Files files{.undo = new_undo_id(), .work = {.workspace = fs::canonical(root)}};
@@ -658,11 +634,6 @@ SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
     work.add(reviews_.open(place), session_id, cut, since);
   }
   if (!is_kept) {
-    if (checkpoint && checkpoint->snapshot.git_head) {
-      CheckpointSnapshot now{.workspace_path = work.workspace};
-      note_branch(now);
-      check_branch(checkpoint->snapshot, now);
-    }
     files.plan = plan_restore(work);
     return files;
   }
@@ -671,7 +642,6 @@ SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
   if (!now.checkpoint_commit) throw no_files(now.snapshot);
   files.undo = now.checkpoint_id;
   work.add_now(now.snapshot);
-  check_branch(checkpoint->snapshot, work.moments.back());
   files.plan = plan_restore(work);
   add_other_trees(work, *checkpoint, cut, of_other_trees, checkpoints_, reviews_, files.plan);
   files.plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),

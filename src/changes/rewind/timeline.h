@@ -17,8 +17,6 @@ enum class Whose { turns, others, unclear };
 // Why a file stays.
 inline constexpr const char* kOthersToo =
     "Somebody else may have changed it as well, and nobody can tell these changes apart";
-inline constexpr const char* kMergeHasEnded =
-    "It had conflicts then, and their merge has ended since";
 
 // A file as it was at one time.
 struct FileThen {

@@ -165,6 +165,33 @@ TEST_F(RollbackTest, GoesBackToATurnThatWasCutOffAsItBegan) {
   EXPECT_EQ(read_file(work / "part/file"), "0");
 }
 
+// Its files alone would be half of it.
+TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
+  const auto commit = [&](const char* text) {
+    work.write("part/file", text);
+    work.commit();
+  };
+  work.git({"switch", "-qc", "theirs"});
+  commit("theirs");
+  work.git({"switch", "-q", "main"});
+  commit("ours");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    work.write("new", "1");
+    EXPECT_ANY_THROW(work.git({"merge", "theirs"}));
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const auto go_back = [&] {
+    return rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  };
+  EXPECT_THROW(go_back(), Failure);
+  work.git({"merge", "--abort"});
+  EXPECT_EQ(go_back()["restoredFiles"], JsonArray{"new"});
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "");
+}
+
 // No checkpoint has what git is to ignore.
 TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
   work.write(".gitignore", "notes");

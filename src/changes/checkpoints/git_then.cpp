@@ -1,0 +1,95 @@
+#include "changes/checkpoints/git_then.h"
+
+#include <optional>
+#include <string_view>
+
+#include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
+#include "base/text/fill_in.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Files that were half of something must not become so again without the other half, nor the other
+// way round.
+std::string other_under_way(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
+  const bool is_same_commit = then.git_head == now.git_head;
+  if (then.under_way == now.under_way && (is_same_commit || now.under_way.empty())) return "";
+  if (!now.under_way.empty()) {
+    // A rebase that picks a commit is named last.
+    const std::string& begun = now.under_way.back();
+    const std::string command = "git " + begun.substr(0, begun.find(' '));
+    return fill_in(
+        "The project is in the middle of \"{}\". End it first, such as by \"{} --abort\"", command,
+        command);
+  }
+  const std::string& ended = then.under_way.back();
+  // What was concluded by a commit is whole.
+  if (!is_same_commit && ended != "rebase") return "";
+  return fill_in("The project was in the middle of \"git {}\" then, and has to be so again first",
+                 ended);
+}
+
+// The files of another branch aren't what turns have done.
+std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
+  const std::string before = then.git_branch.value_or("HEAD");
+  // A new branch at the same commit has the same files.
+  if (!then.git_head || then.git_head == now.git_head || before.empty() ||
+      before == now.git_branch.value_or("HEAD")) {
+    return "";
+  }
+  const auto name = [](const std::string& branch) {
+    return branch == "HEAD" ? "no branch" : "the branch '" + branch + "'";
+  };
+  const auto git = git_directories(now.workspace_path);
+  std::string way_back;
+  if (git && before != "HEAD" &&
+      !run_git(git->top, {"show-ref", "--verify", "--quiet", "refs/heads/" + before})
+           .status.success()) {
+    // It may be the same branch, which has got another name.
+    const fs::path logs = git->shared / "logs/refs/heads";
+    const auto log = now.git_branch ? read_file(logs / *now.git_branch) : std::nullopt;
+    if (log && log->find("renamed refs/heads/" + before + " to ") != log->npos) return "";
+    way_back = fill_in(" by \"git switch -c {} {}\"", before, *then.git_head);
+  }
+  return fill_in("The project was on {} then, and is on {} now. Switch back to it first{}",
+                 name(before), name(now.git_branch.value_or("HEAD")), way_back);
+}
+
+}  // namespace
+
+std::vector<std::string> under_way_in(const fs::path& workspace) {
+  std::vector<std::string> all;
+  const auto git = git_directories(workspace);
+  if (!git) return all;
+  for (const auto& [command, commit] : git->under_way()) {
+    all.emplace_back(trim(std::string(command) + " " + commit));
+  }
+  return all;
+}
+
+void note_git(CheckpointSnapshot& snapshot) {
+  snapshot.under_way = under_way_in(snapshot.workspace_path);
+  const Output head =
+      run_git(snapshot.workspace_path, {"rev-parse", "HEAD", "--abbrev-ref", "HEAD"});
+  if (!head.status.success()) return;
+  std::string_view rest = head.text;
+  snapshot.git_head = take_until('\n', rest);
+  snapshot.git_branch = trim(rest);
+  if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
+}
+
+std::string hindrance_in_git(const CheckpointSnapshot& then) {
+  CheckpointSnapshot now{.workspace_path = then.workspace_path};
+  note_git(now);
+  const std::string under_way = other_under_way(then, now);
+  return under_way.empty() ? other_branch(then, now) : under_way;
+}
+
+}  // namespace brask

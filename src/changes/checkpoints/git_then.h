@@ -1,0 +1,23 @@
+// What git is at in a working tree: the commit, the branch, and what it has under way, such as a
+// merge. Files and the index of one moment mean something else at another.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "changes/checkpoints/checkpoint_records.h"
+
+namespace brask {
+
+// What waits there for somebody to go on with it or to take it back, as a snapshot has it.
+std::vector<std::string> under_way_in(const std::filesystem::path& workspace);
+
+// Notes all of that in a snapshot as it is now, if its workspace is in git.
+void note_git(CheckpointSnapshot& snapshot);
+
+// Why files can't become again what they were then, since git would make a wrong commit of them,
+// and what helps. Empty where they can.
+std::string hindrance_in_git(const CheckpointSnapshot& then);
+
+}  // namespace brask

@@ -1,0 +1,62 @@
+#include "changes/checkpoints/git_then.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+// Half of a merge, or files of another branch, would be in the user's next commit.
+TEST(HindranceInGit, IsWhateverGitHasBegunOrEndedSince) {
+  const TestRepository work;
+  const auto in_shell = [&](const std::string& line) {
+    const Output output =
+        run({.program = "bash", .arguments = {"-c", line}, .directory = work.path()});
+    ASSERT_TRUE(output.status.success()) << line << output.errors;
+  };
+  struct Case {
+    std::string before, since;
+    std::string told = {};  // a part of it
+  };
+  for (const auto& it : std::vector<Case>{
+           {":", "echo 4 > f; git commit -qam 4; git merge -q --no-edit -X ours side"},
+           {":", "git merge -q side || :", "first, such as by \"git merge --abort\""},
+           {":", "git merge -q --no-commit --no-ff -X ours side", "\"git merge --abort\""},
+           {":", "git cherry-pick side || :", "\"git cherry-pick --abort\""},
+           {":", "git revert main~ || :", "\"git revert --abort\""},
+           {":", "git rebase -q side || :", "\"git rebase --abort\""},
+           {"git merge -q side || :", "echo 4 > f; git add f"},
+           {"git merge -q side || :", "git commit -qam 4"},
+           {"git merge -q side || :", "git merge --abort", "in the middle of \"git merge "},
+           {"git merge -q side || :", "git merge --abort; git merge -q side || :"},
+           {"git merge -q side || :", "git merge --abort; git merge -q side~ || :",
+            "in the middle"},
+           {"git rebase -q side || :", "echo 4 > f; git add f"},
+           {"git rebase -q side || :", "git rebase --abort",
+            "in the middle of \"git rebase\" then"},
+           {"git rebase -q side || :", "echo 4 > f; git add f; git rebase --continue || :",
+            "in the middle"},
+           {":", "git switch -qc new; echo 4 > g"},
+           {":", "git branch -m renamed; git commit -qam 4 --allow-empty"},
+           {":", "git switch -q side", "on the branch 'main' then, and is on the branch 'side'"},
+           {":", "git switch -q side; git branch -D main", "first by \"git switch -c main "}}) {
+    in_shell(
+        "rm -rf .git *; git init -qb main; git config user.name A; git config user.email a@b; "
+        "export GIT_EDITOR=true; for i in 0 1; do echo $i > f; git add f; git commit -qm $i; done; "
+        "git switch -qc side HEAD~; for i in 5 6; do echo $i > f; git commit -qam $i; done; "
+        "git switch -q main; for i in 2 3; do echo $i > f; git commit -qam $i; done; " +
+        it.before);
+    trust(work.path());
+    CheckpointSnapshot then{.workspace_path = work.path()};
+    note_git(then);
+    in_shell("export GIT_EDITOR=true; " + it.since);
+    const std::string told = hindrance_in_git(then);
+    EXPECT_THAT(told, testing::HasSubstr(it.told)) << it.before << "; " << it.since;
+    EXPECT_EQ(told.empty(), it.told.empty()) << it.before << "; " << it.since << told;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,4 +1,4 @@
-// Tells the user's own commits from those that came from elsewhere.
+// Tells commits that were made in a working tree from those that came there from elsewhere.
 #pragma once
 
 #include <cstdint>
@@ -9,16 +9,23 @@
 
 namespace brask {
 
+// By git's log of where a working tree stood, the commits that were made there at times, in seconds,
+// for which `counts` is true. Each is there by its id and by its author and date, which it keeps when
+// it is rebased. Throws GitError.
+using MadeCommits = std::set<std::string, std::less<>>;
+MadeCommits commits_made(const std::filesystem::path& workspace,
+                         const std::function<bool(std::uint64_t)>& counts);
+
 // What a branch has got, one id a line.
 struct NewCommits {
-  std::string made_here;  // in this working tree, by git's log of where it stood
-  std::string brought;    // from elsewhere, as by a pull; without merges
+  std::string made;
+  std::string others;  // without merges
 };
 
 // What has come between two commits, the older of which was there at that moment, in seconds. If
 // nobody has that one any more, what is younger counts. Throws GitError.
 NewCommits commits_between(const std::filesystem::path& workspace, const std::string& then,
-                           const std::string& now, std::uint64_t seconds);
+                           const std::string& now, std::uint64_t seconds, const MadeCommits& made);
 
 // The files that these commits have changed, from the top of the working tree. There is one id a
 // line; of merges those count that none of the merged has so. Throws GitError.

@@ -58,8 +58,10 @@ std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
   if (head.empty() || !git || !may_have_moved(*git, moment)) return files;
   const auto now = current_commit(root);
   if (!now || now == head) return files;
-  auto commits = commits_between(root, head, *now, moment / 1000);
-  for (const std::string& it : files_in_commits(root, std::move(commits.brought)))
+  const std::uint64_t begin = moment / 1000;
+  const auto made = commits_made(root, [&](std::uint64_t time) { return time >= begin; });
+  for (const std::string& it :
+       files_in_commits(root, commits_between(root, head, *now, begin, made).others))
     files.insert(git->top / it);
   return files;
 }

@@ -221,7 +221,7 @@ class Planner {
     return then.moment.has_value();
   }
 
-  // Files that have come with commits which nobody has made here.
+  // Files that a command has brought with commits of others.
   bool take_back_brought(const FilePast& past) {
     const std::string& path = past.path();
     const bool has_others = std::ranges::any_of(past.changes, [](const PastChange& it) {
@@ -230,7 +230,7 @@ class Planner {
     if (has_others || work_.committed.contains(path)) return false;
     if (!differs_from_commit(path, work_.moments.back())) {
       if (!work_.edits.contains(path)) {
-        plan_.leave({path}, "It has come with commits that were made elsewhere");
+        plan_.leave({path}, "It has come with commits that aren't the agent's");
       }
       return true;
     }

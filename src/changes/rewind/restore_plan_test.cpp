@@ -945,20 +945,29 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
             {"price"},
             {"new"}},
            {"echo agent >> price; git pull -q --rebase --autostash $theirs", {"price"}, {"new"}},
+           // The user's own branch.
+           {"echo agent >> own; git merge -q his", {"own"}, {"new", "price"}},
+           {"git commit -qm 1 --allow-empty; git rebase -q main his; git switch -q main; "
+            "git merge -q his",
+            {},
+            {"new", "price"}},
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "
         "a@b; printf '1\\n2\\n3\\n4\\n' | tee own > price; git add .; git commit -qm 1; "
         "git clone -q . $theirs");
     const auto then = capture("then");
-    sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
     in_shell(
-        "cd $theirs; sed -i 1s/^/theirs/ price; echo theirs > new; git add .; "
-        "git -c user.name=B -c user.email=b@c commit -qm Theirs");
+        "git switch -qc his; git config user.email b@c; cd $theirs; git config user.email b@c; "
+        "for tree in . $OLDPWD; do cd $tree; sed -i 1s/^/theirs/ price; echo theirs > new; "
+        "git add .; git -c user.name=B commit -qm Theirs; done; "
+        "git config user.email a@b; git switch -q main");
+    sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
+    const auto before = capture("before");
     in_shell(it.command);
-    RetiredWork done = since(then);
+    RetiredWork done = since(before);
     const CheckpointSnapshot now = done.moments.back();
-    done.moments.pop_back();
+    done.moments = {then, before};
     done.add_now(now);
     RestorePlan plan = plan_restore(done);
     EXPECT_EQ(plan.restored, it.restored) << it.command;

@@ -11,6 +11,7 @@
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -239,10 +240,28 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
   const auto &then = moments.front().git_head, &head = moments.back().git_head;
   if (!then || !head || then == head) return;
-  auto [made_here, from_others] =
-      commits_between(workspace, *then, *head, moments.front().captured_at_ms / 1000);
-  committed = files_in_commits(workspace, std::move(made_here));
-  brought = files_in_commits(workspace, std::move(from_others));
+  FilePaths come;  // commits that the branch had only after a command
+  for (std::size_t at = 1; at < moments.size(); ++at) {
+    const CheckpointSnapshot &before = moments[at - 1], &after = moments[at];
+    if (!before.git_head || !after.git_head || before.git_head == after.git_head ||
+        !ran_unseen(before.captured_at_ms + 1, after.captured_at_ms - kClockTick - 1)) {
+      continue;
+    }
+    const Output ids =
+        run_git(workspace, {"rev-list", "^" + *before.git_head, *after.git_head, "--"});
+    for (const std::string_view id : split_lines(ids.text)) come.emplace(id);
+  }
+  const auto made = commits_made(workspace, [&](std::uint64_t second) {
+    return ran_unseen(second * 1000, second * 1000 + 999);
+  });
+  auto [others, of_others] =
+      commits_between(workspace, *then, *head, moments.front().captured_at_ms / 1000, made);
+  std::string brought_ones;
+  for (const std::string_view id : split_lines(of_others)) {
+    (come.contains(id) ? brought_ones : others).append(id) += '\n';
+  }
+  committed = files_in_commits(workspace, std::move(others));
+  brought = files_in_commits(workspace, std::move(brought_ones));
 }
 
 std::optional<std::string> RetiredWork::former_head() const {

@@ -71,9 +71,9 @@ struct RetiredWork {
   std::map<std::string, std::vector<KeptEdit>> kept = {};
   // Those of all other edits on record, by their digests.
   std::map<std::string, KeptState> accepted = {};
-  // Files that came with commits which nobody has made here meanwhile, as by a pull.
+  // Files in commits of others that a command of the turns has brought, as by a pull or a merge.
   FilePaths brought = {};
-  // Files in commits that were made here meanwhile.
+  // Files in all other commits that have come since.
   FilePaths committed = {};
   // The first edits of files outside the workspace, by their places. Only the user takes these
   // back.

@@ -42,18 +42,12 @@ std::string settled_as_committed(const fs::path& top, std::string_view changes) 
   std::set<std::string, std::less<>> paths;
   for (const std::string_view it : split_records(settled)) paths.emplace(path_of(it));
   for (const RawChange& it : raw_changes(changes)) paths.erase(std::string(it.path));
-  std::map<std::string, std::string> all;  // "{mode} {id}" by path
-  for (const std::string& it : paths) all[it] = std::string(RawChange::kNone) + " 0";
-  if (!paths.empty()) {
-    for (const std::string& it : staged_entries(top, paths)) {
-      all[std::string(path_of(it))] = it.substr(0, it.find(' ', it.find(' ') + 1));
-    }
-  }
   std::string found;
-  for (const auto& [path, entry] : all) {
-    const std::string mode = entry.substr(0, entry.find(' ')), id = entry.substr(mode.size());
-    found += ":" + mode + " " + mode + id + id + " M" + '\0';
-    found.append(path) += '\0';
+  for (const std::string_view entry : staged_entries(top, paths)) {
+    std::string_view rest = entry;
+    const std::string mode(take_until(' ', rest)), id(take_until(' ', rest));
+    found += ":" + mode + " " + mode + " " + id + " " + id + " M" + '\0';
+    found.append(path_of(entry)) += '\0';
   }
   return found;
 }
@@ -144,13 +138,30 @@ std::optional<std::string> current_commit(const fs::path& directory) {
   return head.status.success() ? std::optional<std::string>(trim(head.text)) : std::nullopt;
 }
 
+std::set<std::string, std::less<>> staged_files(const fs::path& top) {
+  std::set<std::string, std::less<>> paths;
+  const std::string names = git_bytes(
+      top, {"diff-index", "--cached", "--name-only", "-z", "--no-renames", base_of(top)});
+  for (const std::string_view path : split_records(names)) paths.emplace(path);
+  return paths;
+}
+
 std::vector<std::string> staged_entries(const fs::path& top,
                                         const std::set<std::string, std::less<>>& paths) {
   std::vector<std::string> entries;
+  if (paths.empty()) return entries;
+  auto missing = paths;
   const std::string all =
       git_bytes(top, {"ls-files", "--stage", "-z"}, {.paths = few_names(paths)});
   for (const std::string_view it : split_records(all)) {
-    if (paths.contains(path_of(it))) entries.emplace_back(it);
+    if (!paths.contains(path_of(it))) continue;
+    entries.emplace_back(it);
+    missing.erase(std::string(path_of(it)));
+  }
+  if (missing.empty()) return entries;
+  const std::string no_id(base_of(top).size(), '0');
+  for (const std::string& path : missing) {
+    entries.push_back(std::string(RawChange::kNone) + " " + no_id + " 0\t" + path);
   }
   return entries;
 }

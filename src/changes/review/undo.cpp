@@ -53,7 +53,7 @@ struct KeptFile {
   }
 };
 
-// What the index of a working tree had of the files.
+// What the index of a working tree had of the files, and of all others that were staged.
 struct IndexThen {
   NotedPath top;
   std::string head;         // the commit; empty before the first one
@@ -91,30 +91,28 @@ namespace {
 constexpr const char* kRecord = "undo.json";
 constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
 
-// Nothing is staged again where the branch has moved on: that would undo what has come.
+// Gives the index what it had, but for what somebody has staged since of other files than those that
+// are back. Nothing is staged where the branch has moved on: that would undo what has come.
 void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
   if (current_commit(then.top).value_or("") != then.head) return;
+  const auto staged_since = staged_files(then.top);
   std::set<std::string, std::less<>> paths;
-  for (const fs::path& it : back) {
-    if (is_within(it, then.top)) paths.insert(it.lexically_relative(then.top));
-  }
   std::map<std::string_view, std::vector<std::string_view>> before, now;
-  for (const NotedPath& it : then.entries) before[path_of(it.native())].push_back(it.native());
+  for (const NotedPath& it : then.entries) {
+    const std::string_view path = path_of(it.native());
+    if (staged_since.contains(path) && !back.contains(then.top / path)) continue;
+    paths.emplace(path);
+    before[path].push_back(it.native());
+  }
   const auto present = staged_entries(then.top, paths);
   for (const std::string& it : present) now[path_of(it)].push_back(it);
   std::vector<std::string_view> again;
-  std::string gone;
-  for (const std::string& path : paths) {
-    const auto &old = before[path], &there = now[path];
+  for (const auto& [path, old] : before) {
     // A conflict that has come since isn't settled by that.
-    if (old == there || (there.size() > 1 && old.size() < 2)) continue;
-    again.insert(again.end(), old.begin(), old.end());
-    if (old.empty()) gone.append(path) += '\0';
+    const bool is_settled = now[path].size() > 1 && old.size() < 2;
+    if (old != now[path] && !is_settled) again.insert(again.end(), old.begin(), old.end());
   }
   stage_entries(then.top, again);
-  if (gone.empty()) return;
-  git_bytes(then.top, {"update-index", "--force-remove", "-z", "--stdin"},
-            {.changes = true, .input = std::move(gone)});
 }
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {
@@ -226,9 +224,10 @@ void Undo::save() {
         const fs::path top = top_of(it.path);
         if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
       }
-      for (const auto& [top, paths] : trees) {
+      for (auto& [top, paths] : trees) {
         CheckpointSnapshot now{.workspace_path = top};
         note_git(now);
+        paths.merge(staged_files(top));
         const auto entries = staged_entries(top, paths);
         record_->indexes.push_back({top,
                                     now.git_head.value_or(""),

@@ -12,11 +12,11 @@ namespace brask {
 MadeCommits commits_made(const std::filesystem::path& workspace,
                          const std::function<bool(std::uint64_t)>& counts) {
   // "{id} {author and date} HEAD@{1700000000} commit (amend): Message"
-  const std::string log =
-      git_bytes(workspace, {"log", "-g", "--no-show-signature", "--date=unix",
+  const Output log =
+      run_git(workspace, {"log", "-g", "--no-show-signature", "--date=unix",
                             "--format=%H%x09%ae %at%x09%gd%x09%gs", "HEAD", "--"});
   MadeCommits made;
-  for (std::string_view line : split_lines(log)) {
+  for (std::string_view line : split_lines(log.text)) {
     const std::string_view id = take_until('\t', line), author = take_until('\t', line);
     const std::string_view moment = take_until('\t', line);
     const auto time = parse_number<std::uint64_t>(

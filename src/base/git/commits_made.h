@@ -11,7 +11,7 @@ namespace brask {
 
 // By git's log of where a working tree stood, the commits that were made there at times, in seconds,
 // for which `counts` is true. Each is there by its id and by its author and date, which it keeps when
-// it is rebased. Throws GitError.
+// it is rebased.
 using MadeCommits = std::set<std::string, std::less<>>;
 MadeCommits commits_made(const std::filesystem::path& workspace,
                          const std::function<bool(std::uint64_t)>& counts);

@@ -59,6 +59,16 @@ std::map<std::string, std::string> still_taken(const fs::path& workspace, const 
   return reasons;
 }
 
+std::map<std::string, std::string> still_parked(const fs::path& workspace, const Parked& parked) {
+  std::map<std::string, std::string> reasons;
+  const Parked all = parked_in(workspace), others = without_parked(all, parked);
+  for (const std::string& it : without_parked(all, others)) {
+    reasons.emplace("git stash: " + it.substr(it.find('\t') + 1),
+                    "A command has parked it, and it stays there. \"git stash drop\" removes it");
+  }
+  return reasons;
+}
+
 void note_parked_again(const fs::path& undo, const fs::path& workspace, const Parked& entries) {
   if (!entries.empty()) {
     write_json_file(undo / kNote, ParkedAgain{workspace, entries}, {kOwnerOnly});

@@ -21,6 +21,10 @@ Parked taken_from_stash(const std::vector<TurnStep>& steps,
 std::map<std::string, std::string> still_taken(const std::filesystem::path& workspace,
                                                const Parked& taken);
 
+// The same of what these commands have parked, and what is still there.
+std::map<std::string, std::string> still_parked(const std::filesystem::path& workspace,
+                                                const Parked& parked);
+
 // Keeps in the directory of an undo what was parked again with it. Throws Failure or
 // std::system_error, like the next.
 void note_parked_again(const std::filesystem::path& undo, const std::filesystem::path& workspace,

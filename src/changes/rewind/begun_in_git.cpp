@@ -8,6 +8,7 @@
 
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
+#include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
@@ -82,36 +83,44 @@ std::map<fs::path, TakenBack> taken_back(const RetiredWork& work, const FilePath
 
 }  // namespace
 
-std::map<std::string, std::string> lost_branches(const RetiredWork& work) {
-  std::map<std::string, std::string> lost;
-  if (work.moments.empty() || work.unseen.empty()) return lost;
+std::map<std::string, std::string> changed_branches(const RetiredWork& work) {
+  std::map<std::string, std::string> changed;
   const auto git = git_directories(work.workspace);
-  if (!git) return lost;
+  if (!git || work.moments.empty() || work.unseen.empty()) return changed;
   const CheckpointSnapshot &then = work.moments.front(), &now = work.moments.back();
+  const MadeCommits made = work.made_by_commands();
+  std::map<std::string, std::pair<std::string, std::string>>
+      branches;                      // where they stood, and stand
   std::set<std::string_view> known;  // commits that a branch still has
-  for (const auto& [name, commit] : now.branches) known.insert(commit);
-  for (const auto& [name, commit] : then.branches) {
-    const auto there = now.branches.find(name);
-    const bool is_gone = there == now.branches.end();
-    if (!is_gone) {
-      // Each commit moves a branch, but loses nothing.
-      const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / name);
-      if (there->second == commit || !work.ran_unseen(moved, moved) ||
-          run_git(work.workspace, {"merge-base", "--is-ancestor", commit, there->second})
-              .status.success()) {
-        continue;
-      }
-    } else if (known.contains(commit) && name != then.git_branch) {
-      continue;
-    }
-    const std::string way_back = is_gone                  ? "git branch " + name
-                                 : name == now.git_branch ? "git reset"
-                                                          : "git branch -f " + name;
-    lost.emplace("git branch: " + name,
-                 fill_in("It was {}. \"{} {}\" brings it back",
-                         is_gone ? "deleted or renamed" : "moved", way_back, commit));
+  for (const auto& [name, commit] : then.branches) branches[name].first = commit;
+  for (const auto& [name, commit] : now.branches) {
+    branches[name].second = commit;
+    known.insert(commit);
   }
-  return lost;
+  for (const auto& [name, commits] : branches) {
+    const auto& [before, after] = commits;
+    const auto tell = [&](const char* what, const std::string& way_back) {
+      changed.emplace("git branch: " + name,
+                      fill_in("It was {}. \"git {}\" takes that back", what, way_back));
+    };
+    const bool is_current = name == now.git_branch;
+    const auto is_theirs = [&] {
+      const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / name);
+      return work.ran_unseen(moved, moved) &&
+             ((made.contains(after) && !is_current) ||
+              !run_git(work.workspace, {"merge-base", "--is-ancestor", before, after})
+                   .status.success());
+    };
+    if (after.empty()) {
+      const bool is_lost = !known.contains(before) || name == then.git_branch;
+      if (is_lost) tell("deleted or renamed", "branch " + name + " " + before);
+    } else if (before.empty()) {
+      if (made.contains(after)) tell("made", "branch -D " + name);
+    } else if (before != after && is_theirs()) {
+      tell("moved", (is_current ? "reset " : "branch -f " + name + " ") + before);
+    }
+  }
+  return changed;
 }
 
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
@@ -123,14 +132,16 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     // Of the others somebody else may have staged what the turns have written.
     FilePaths others(files.begin(), files.end());
     for (const auto& [path, staged] : then.files) others.erase(path);
+    StagedBefore before = give_back_staged(work.moments.front());
+    const auto stage_rest = [&](const std::string& path) {
+      const fs::path place = work.workspace / path;
+      if (is_there(place)) before.emplace(place, staged_as_it_is(work.workspace, place));
+    };
     for (const CheckpointFileRecord& it : work.moments.back().files) {
       if (it.in_conflict) others.erase(it.path);
+      if (it.staged && others.contains(it.path)) stage_rest(it.path);
     }
-    StagedBefore before = give_back_staged(work.moments.front());
-    for (const auto& [old, now] : renamed) {
-      const fs::path place = work.workspace / now;
-      if (is_there(place)) before.insert_or_assign(place, staged_as_it_is(work.workspace, place));
-    }
+    for (const auto& [old, now] : renamed) stage_rest(now);
     for (std::string& path : stage_exactly(work.workspace, then.files)) {
       others.insert(std::move(path));
     }

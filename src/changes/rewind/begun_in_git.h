@@ -10,9 +10,9 @@
 
 namespace brask {
 
-// Branches that commands of the turns have deleted, renamed or moved away from their commits, by
-// what a user may call them, and how they come back: nobody else knows any more where they stood.
-std::map<std::string, std::string> lost_branches(const RetiredWork& work);
+// The branches that commands of the turns have made, moved or deleted, by what a user may call them,
+// and how he takes that back. Commits on the current one take nothing away, and aren't told here.
+std::map<std::string, std::string> changed_branches(const RetiredWork& work);
 
 // Gives the index back what it had of files of which the turns have staged something else, or
 // nothing. What others have staged of `files`, which have gone back, loses what went. Files that

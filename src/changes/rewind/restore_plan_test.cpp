@@ -442,7 +442,7 @@ TEST_F(Restore, BringsBackWhatACommandHasTakenThoughTheUserMayHaveSavedMore) {
 
 // Their marks would pass for text, and be committed.
 TEST_F(Restore, BringsNoConflictsBackThatWereSettledSince) {
-  for (const char* text : {"1\n", "2\n"}) {
+  for (const char* text : {"0\n", "1\n", "2\n"}) {
     work.write("f", text);
     work.write("other", "old");
     work.commit();
@@ -977,6 +977,41 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     tidy_index(done, plan.restored, plan.left);
     if (!it.left.empty()) continue;
     EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
+  }
+}
+
+// No commit goes back, and nobody else knows where they stood.
+TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
+  const auto in_shell = [&](const std::string& line) {
+    const Output output =
+        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
+    ASSERT_TRUE(output.status.success()) << line << output.errors;
+  };
+  const std::string commit = "git commit -q --allow-empty -m 2; git switch -q main";
+  for (const auto& [command, told] : std::map<std::string, std::string>{
+           {"git switch -q side; " + commit, "git branch: side: git branch -f side "},
+           {"git switch -qc new; " + commit, "git branch: new: git branch -D new"},
+           {"git branch -D side", "git branch: side: git branch side "},
+           {"git branch -f side main", "git branch: side: git branch -f side "},
+           {"git commit -q --amend --allow-empty -m 2", "git branch: main: git reset "},
+           {"git branch copy side; git branch -m side renamed; git switch -q copy; " + commit +
+                "; git branch -D copy",
+            ""},
+           {commit + "; git merge -q side", ""}}) {
+    in_shell(
+        "rm -rf .git; git init -qb main; git config user.name A; git config user.email a@b; "
+        "export GIT_COMMITTER_DATE='1700000000 +0000'; "
+        "git commit -q --allow-empty -m 1; git switch -qc side; git commit -q --allow-empty -m 1; "
+        "git switch -q main");
+    trust(work.path());
+    const auto then = capture("then");
+    sleep_for(std::chrono::milliseconds(20));
+    in_shell(command);
+    std::string all;
+    for (const auto& [name, reason] : changed_branches(since(then))) {
+      all += name + ": " + reason.substr(reason.find('"') + 1);
+    }
+    EXPECT_TRUE(told.empty() ? all.empty() : all.starts_with(told)) << command << ": " << all;
   }
 }
 

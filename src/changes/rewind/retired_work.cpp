@@ -7,7 +7,6 @@
 
 #include "base/files/is_within.h"
 #include "base/files/temporary_directory.h"
-#include "base/git/commits_made.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
@@ -251,11 +250,8 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
         run_git(workspace, {"rev-list", "^" + *before.git_head, *after.git_head, "--"});
     for (const std::string_view id : split_lines(ids.text)) come.emplace(id);
   }
-  const auto made = commits_made(workspace, [&](std::uint64_t second) {
-    return ran_unseen(second * 1000, second * 1000 + 999);
-  });
-  auto [others, of_others] =
-      commits_between(workspace, *then, *head, moments.front().captured_at_ms / 1000, made);
+  auto [others, of_others] = commits_between(
+      workspace, *then, *head, moments.front().captured_at_ms / 1000, made_by_commands());
   std::string brought_ones;
   for (const std::string_view id : split_lines(of_others)) {
     (come.contains(id) ? brought_ones : others).append(id) += '\n';
@@ -272,6 +268,12 @@ std::optional<std::string> RetiredWork::former_head() const {
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
   return std::ranges::any_of(
       unseen, [&](const Span& it) { return begin <= it.end && it.begin <= end + kClockTick; });
+}
+
+MadeCommits RetiredWork::made_by_commands() const {
+  return commits_made(workspace, [&](std::uint64_t second) {
+    return ran_unseen(second * 1000, second * 1000 + 999);
+  });
 }
 
 bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "base/git/commits_made.h"
 #include "base/git/parked.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -106,6 +107,8 @@ struct RetiredWork {
   void find_unkept();
   // Whether an unseen tool ran between these times.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
+  // The commits that were made here meanwhile.
+  MadeCommits made_by_commands() const;
   // Whether a tool of somebody else may have written the file.
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
   // Whether somebody else has the file on record.

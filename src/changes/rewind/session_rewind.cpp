@@ -494,7 +494,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
   done.undo = files.undo;
-  done.left.merge(lost_branches(files.work));
+  done.left.merge(changed_branches(files.work));
+  done.left.merge(still_parked(files.work.workspace, files.work.parked));
   done.head_then = files.work.former_head();
   const CancelShield shield;
   const fs::path& workspace = files.work.workspace;

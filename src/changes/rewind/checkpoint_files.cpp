@@ -53,13 +53,16 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
       continue;
     }
     // One that is in no checkpoint of now nobody could bring back.
-    if (old.link || (here.exists && !is_kept)) continue;
+    if (here.exists && !is_kept) continue;
     const auto now_held = captured.find(path);
     FileChange change{
         .path = place,
         .is_expected = expect_digest(now_held == captured.end() ? held : now_held->second),
         .replaces_others = true};
-    if (old.exists) {
+    if (old.link) {
+      change.is_link = true;
+      change.content = [old] { return *old.link; };
+    } else if (old.exists) {
       change.executable = is_program;
       change.mode = old.mode;
       change.content = [scratch, old] {

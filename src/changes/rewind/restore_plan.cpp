@@ -551,6 +551,7 @@ class Planner {
     }
     for (auto& [path, change] : files.changes) {
       paths.erase(path);
+      if (change.is_link) refuse(path);
       changes_.insert_or_assign(path, std::move(change));
     }
     for (const std::string& path : paths) leave(path);
@@ -559,12 +560,14 @@ class Planner {
   void leave(const std::string& path, const std::string& reason = kNotKept) {
     changes_.erase(path);
     plan_.leave({path}, reason);
+    refuse(path, reason == kNotKept ? "" : ". " + reason);
+  }
+  void refuse(const std::string& path, const std::string& why = "") {
     const auto odd = odd_modes_.find(path);
-    const std::string mode = odd == odd_modes_.end() ? "" : odd->second;
-    std::string refusal = mode.empty() ? fill_in(kChangedSince, path)
-                                       : "Unsupported file mode in Git checkpoint: " + mode;
-    if (reason != kNotKept) refusal += ". " + reason;
-    plan_.refusals.emplace(path, std::move(refusal));
+    plan_.refusals.emplace(path, (odd == odd_modes_.end()
+                                      ? fill_in(kChangedSince, path)
+                                      : "Unsupported file mode in Git checkpoint: " + odd->second) +
+                                     why);
   }
   bool goes(const std::string& path) const {
     const auto change = changes_.find(path);

@@ -582,7 +582,8 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
            {size, "echo 2 > large", "large=2", "large"},
            {"echo 1 > $'\\377'; git add .; git commit -qm 1", "echo 2 > $'\\377'", "\xFF=2",
             "\xEF\xBF\xBD"},
-           {"ln -s nowhere link; git add .; git commit -qm 1", "rm link", "", "link"},
+           {"ln -s a l; ln -s a m; ln -s a n; echo 1 > a; git add .; git commit -qm 1",
+            "rm l; ln -sfn b m; sed -i s/1/2/ n", "a=1 l>a m>a n>a"},
            // Git ignores it, and a rule of the user's protects it.
            {"echo data/ > .git/info/exclude; mkdir data; echo 1 | tee data/a > data/kept.db",
             "rm -r data", "data/kept.db=1"},
@@ -624,9 +625,10 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     plan.leave(unseen_changes(done), "");
     std::string files, left;
     for (const auto& [path, text] : files_of(work.path())) {
-      if (path.find("m/") == 0 || path.find(".git/") != path.npos || text.starts_with("->"))
-        continue;
-      files += (files.empty() ? "" : " ") + path + "=" + std::string(split_lines(text)[0]);
+      if (path.find("m/") == 0 || path.find(".git/") != path.npos) continue;
+      const bool is_link = text.starts_with("-> ");
+      files += (files.empty() ? "" : " ") + path + (is_link ? ">" : "=") +
+               std::string(split_lines(text)[0]).substr(is_link ? 3 : 0);
     }
     for (const std::string& path : left_by(plan)) left += (left.empty() ? "" : " ") + path;
     EXPECT_EQ(files, it.after) << it.command;

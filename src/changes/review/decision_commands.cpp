@@ -117,7 +117,8 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
     std::vector<std::string> stays = rejected.left;
     stays.insert(stays.end(), rejected.remarks.begin(), rejected.remarks.end());
     if (!stays.empty()) {
-      const char* const others = rejected.files.empty() ? "" : "\nAll other files were taken back";
+      const char* const others =
+          rejected.files.empty() ? "" : "\nWhat else was up for review was taken back";
       throw Failure(joined(stays, "\n") + others);
     }
     return files_of(rejected);

@@ -677,7 +677,8 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
     const fs::path place = review.resolve(it.first);
     if (back.contains(without_links(place))) return false;
     const FileState present = look_in_place(place);
-    const auto rest = without(present, it.second);
+    bool has_collisions = false;  // nobody could take back what is left of these
+    const auto rest = without(present, it.second, &has_collisions);
     return !rest || !is_same(*rest, present);
   });
   forget(review, *session, [&](const OperationRecord& it) {

@@ -452,7 +452,8 @@ TEST_F(ReviewTest, TakesBackAllOthersAndSaysWhyOneStays) {
   std::ofstream(daemon.root / "b/users") << "text";
   EXPECT_EQ(
       daemon.call("rollback_session", {{"deleteSession", true}}),
-      "File '" + root + "/b' changed since its recorded snapshot\nAll other files were taken back");
+      "File '" + root +
+          "/b' changed since its recorded snapshot\nWhat else was up for review was taken back");
   EXPECT_EQ(daemon.content("a") + daemon.content("c"), "oldold");
   EXPECT_EQ(daemon.call("get_session_files"), "[\"" + root + "/b\"]");
 }
@@ -608,7 +609,8 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
   std::ofstream(daemon.root / "b") << "user's";
   const std::string refusal = "File '" + root + "/b' changed since its recorded snapshot";
   EXPECT_EQ(daemon.call("reject_file", daemon.file("b")), refusal);
-  EXPECT_EQ(daemon.call("rollback_session"), refusal + "\nAll other files were taken back");
+  EXPECT_EQ(daemon.call("rollback_session"),
+            refusal + "\nWhat else was up for review was taken back");
   EXPECT_EQ(daemon.content("a"), "none");
   EXPECT_EQ(daemon.content("b"), "user's");
   // Also when the agent has gone on from there, or has deleted it: that alone goes back.

@@ -36,6 +36,8 @@ constexpr const char* kChangedSince = "File '{}' changed since its recorded snap
 constexpr const char* kChangedBetween = "File '{}' changed between captured turns";
 constexpr const char* kLinked = "A link that stays leads there";
 constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
+constexpr const char* kPerhapsMore =
+    "It comes back as it was last seen, and somebody else may have changed it since";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // Whether a folder has got its name after the last of its files.
@@ -181,7 +183,7 @@ class Planner {
     if (work_.brought.contains(now) && take_back_brought(past)) return;
     for (const PastChange& it : all) {
       if (it.whose != Whose::unclear) continue;
-      plan_.leave({now}, it.why);
+      plan_.leave({now}, goes(it) ? kPerhapsMore : it.why);
       if (it.is_of_both) plan_.refusals.emplace(now, fill_in(kChangedBetween, now));
     }
     const auto first = std::ranges::find_if(all, [&](const PastChange& it) { return goes(it); });
@@ -357,7 +359,7 @@ class Planner {
     }
     if (is_moved_by_others) plan_.renamed.emplace(past.changes.front().before.path, place);
     if (has_collisions) {
-      leave_mixed(past, "Lines of the agent stay that somebody has changed since");
+      leave_mixed(past, "Somebody else has changed the same lines, and they stay as they are");
     } else if (!is_whole) {
       leave_mixed(past, kOthersToo);
     }

@@ -442,9 +442,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     }
     if (!is_kept && !is_recorded) {
       if (planned.work.edits.empty()) throw no_files(checkpoint->snapshot);
-      planned.plan.leave(
-          {checkpoint->workspace_path},
-          "What commands did there stays: " + why_nothing_is_kept(checkpoint->snapshot));
+      planned.plan.leave({checkpoint->workspace_path},
+                         "What commands did to other files there stays: " +
+                             why_nothing_is_kept(checkpoint->snapshot));
     }
     return planned;
   };

@@ -28,6 +28,7 @@
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/git_then.h"
+#include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
@@ -261,6 +262,7 @@ class Capture {
                                                           : CheckpointFileRecord::kPlain,
                       .permissions = is_link ? std::nullopt : std::optional(read.permissions),
                       .changed_at_ms = read.changed_at_ms,
+                      .identity = file_identity(workspace_ / change.path),
                       .untracked = change.untracked,
                       .staged = change.staged,
                       .in_conflict = change.in_conflict});
@@ -286,6 +288,7 @@ class Capture {
   void tell_times(CheckpointSnapshot& same) const {
     for (std::size_t at = 0; at < files_.size(); ++at) {
       same.files[at].changed_at_ms = files_[at].changed_at_ms;
+      same.files[at].identity = files_[at].identity;
     }
   }
 

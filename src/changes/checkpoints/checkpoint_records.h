@@ -39,6 +39,7 @@ struct CheckpointFileRecord {
   std::uint32_t mode = 0;                         // as git has it
   std::optional<std::uint32_t> permissions = {};  // as the disk had them
   std::uint64_t changed_at_ms = 0;                // when it was last written, moved or replaced
+  std::string identity = {};                      // see file_identity()
   bool untracked = false;
   bool deleted = false;
   // What was staged of it, as "100644 {id}"; none where the index had what the commit has.
@@ -58,6 +59,7 @@ struct CheckpointFileRecord {
     f("mode", it.mode);
     f("permissions", it.permissions);
     f("changedAtMs", it.changed_at_ms, omit_if(it.changed_at_ms == 0));
+    f("identity", it.identity, omit_if(it.identity.empty()));
     f("untracked", it.untracked);
     f("deleted", it.deleted);
     f("staged", it.staged);

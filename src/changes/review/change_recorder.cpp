@@ -8,10 +8,10 @@
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/moved_files.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/file_state.h"
-#include "changes/review/moved_files.h"
 #include "changes/review/writing.h"
 
 namespace brask {

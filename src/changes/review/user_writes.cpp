@@ -8,9 +8,9 @@
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
+#include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
-#include "changes/review/moved_files.h"
 
 namespace brask {
 

@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "base/git/parked.h"
+#include "changes/checkpoints/moved_files.h"
 #include "changes/review/change_recorder.h"
-#include "changes/review/moved_files.h"
 
 namespace brask {
 

@@ -18,10 +18,10 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
-#include "changes/review/moved_files.h"
 #include "changes/review/other_branches.h"
 #include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/timeline.h"
@@ -397,6 +397,18 @@ class Planner {
       }
     }
     for (const auto& [old, now] : work_.moved) go_on_at(old, now);
+    // Checkpoints have seen where others have taken what commands have written.
+    std::map<std::string_view, std::string> places;  // by identities
+    for (const CheckpointSnapshot& moment : work_.moments) {
+      for (const CheckpointFileRecord& it : moment.files) {
+        if (it.identity.empty()) continue;
+        const auto [last, is_new] = places.try_emplace(it.identity, it.path);
+        if (is_new || last->second == it.path) continue;
+        const std::string old = std::exchange(last->second, it.path);
+        const auto past = std::ranges::find(pasts_, old, &FilePast::path);
+        if (past != pasts_.end() && is_last_others(*past)) go_on_at(old, it.path);
+      }
+    }
     // Others may have moved them on: their disk knows them.
     std::map<std::string, fs::path> lost;
     std::map<fs::path, fs::path> moved;
@@ -441,11 +453,15 @@ class Planner {
       pasts_.erase(there);
       return;
     }
+    const FileThen& last = past->changes.back().before;
+    std::string digest =
+        last.moment ? work_.held_at(*last.moment, last.path).value_or("") : last.text;
+    left = {to, last.text};
     for (const TurnStep& it : edits) {
-      if (!it.after.empty()) left = {to, it.after};
+      if (!it.after.empty()) left.text = digest = it.after;
     }
     const FileThen present{to, digest_at(work_.workspace / to)};
-    if (left.text != present.text) past->changes.push_back({.before = left, .after = present});
+    if (digest != present.text) past->changes.push_back({.before = left, .after = present});
   }
 
   // Where what the turns have done is, by files that have nothing of it since it was put aside by

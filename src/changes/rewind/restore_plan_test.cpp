@@ -1017,7 +1017,7 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
   }
 }
 
-// Nothing of theirs goes, and what a command had done there is named.
+// Nothing of theirs goes, and what a command had done there goes or is named.
 TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
   struct Case {
     std::string command, meanwhile;
@@ -1033,7 +1033,7 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
   };
   const std::string others = "sed -i 's/1/1his/; /key/d' ";
   for (const auto& it : std::vector<Case>{
-           {"echo x >> cart/a", "git mv cart basket", "basket/a=1,key,2,3,4,x", "cart/a"},
+           {"echo x >> cart/a", "git mv cart basket", "basket/a=1,key,2,3,4"},
            {"sed -i s/2/x/ cart/a", "mv cart basket; sed -i s/x/xhis/ basket/a",
             "basket/a=1,key,xhis,3,4", "cart/a"},
            {"echo x >> cart/a", "git add .; git commit -qm 2; git rm -qr cart", "", "cart/a"},
@@ -1045,7 +1045,11 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
             "shop/a"},
            {"git mv cart/a cart/b", others + "cart/b; echo his > cart/a",
             "cart/a=his cart/b=1his,2,3,4", "cart/a cart/b"},
-           {"git mv cart shop", "git mv shop store", "cart/a=1,key,2,3,4 store/a=1,key,2,3,4"},
+           {"git mv cart shop", "git mv shop store", "cart/a=1,key,2,3,4"},
+           {"git mv cart shop", "mv shop store; mkdir cart; echo his > cart/a",
+            "cart/a=his store/a=1,key,2,3,4", "cart/a store/a"},
+           {"echo x > cart/b; echo x > cart/c", "mv cart store; echo his >> store/c",
+            "store/a=1,key,2,3,4 store/c=x,his", "store/c"},
            {"rm cart/a; echo x > cart/b", "echo his > cart/c", "cart/a=1,key,2,3,4 cart/c=his"},
        }) {
     in_shell(

@@ -1,4 +1,4 @@
-#include "changes/review/moved_files.h"
+#include "changes/checkpoints/moved_files.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

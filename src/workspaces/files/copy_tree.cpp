@@ -14,6 +14,7 @@
 #include "base/files/alike_name.h"
 #include "base/files/copy_file.h"
 #include "base/files/is_within.h"
+#include "base/files/own_place.h"
 #include "base/files/rename.h"
 #include "base/files/unfinished_path.h"
 #include "base/files/wait_for_disks.h"
@@ -79,13 +80,11 @@ void copy_regular_file(const fs::path& source, const fs::path& destination) {
     error = copy_whole(source, destination, true);
   } else if (fs::is_regular_file(destination, error) &&
              !fs::equivalent(source, destination, error) && !error) {
-    // A link stays, and what it names is replaced.
-    const fs::path place = fs::canonical(destination, error);
     // Replacing a file asks its directory only.
-    if (!error && ::faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) != 0) {
+    if (::faccessat(AT_FDCWD, destination.c_str(), W_OK, AT_EACCESS) != 0) {
       error = std::error_code(errno, std::generic_category());
     }
-    if (!error) error = copy_whole(source, place, false);
+    if (!error) error = copy_whole(source, destination, false);
   } else if (!error) {
     error = std::make_error_code(fs::is_regular_file(destination) ? std::errc::file_exists
                                                                   : std::errc::invalid_argument);
@@ -124,7 +123,7 @@ void copy_directory_recursive(const fs::path& source, const fs::path& destinatio
     if (entry->is_symlink()) {
       copy_link(entry->path(), copy);
     } else if (entry->is_directory()) {
-      copy_directory_recursive(entry->path(), copy);
+      copy_directory_recursive(entry->path(), own_place(destination, copy.filename()));
     } else {
       copy_regular_file(entry->path(), copy);
     }
@@ -252,7 +251,8 @@ void delete_file(const fs::path& path) {
 }
 
 void delete_directory(fs::path path, bool recursive) {
-  // With a slash behind it a link would stand for the directory that it names.
+  // With "/" or "/." behind it a link would stand for the directory that it names.
+  path = path.lexically_normal();
   while (!path.has_filename() && path.has_relative_path()) path = path.parent_path();
   check_directory(path);
   or_os_error(fill_in("Failed to delete directory '{}'", path.string()),

@@ -12,8 +12,9 @@ namespace brask {
 // All of these throw Failure. What is done by then stays; but nothing is ever deleted that
 // wasn't copied whole.
 
-// Copies a file, or a directory into a directory that may be there already. Files of the same
-// name are overwritten. Links in a directory are copied as links.
+// Copies a file, or a directory into a directory that may be there already. Files and links of the
+// same name are replaced, but for a link where a directory would go. Links in a directory are
+// copied as links.
 void copy_path(const std::filesystem::path& source, const std::filesystem::path& destination);
 
 // For what can't be renamed. Nothing may have the new name.

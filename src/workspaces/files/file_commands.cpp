@@ -82,7 +82,8 @@ Json copy(const Json& request, const FileRouting& routing) {
       required_local_path(request, {"destinationPath", "destination_path", "destPath", "dest_path",
                                     "targetPath", "target_path", "to", "dst"});
   const auto writing = routing.note_writing({to});
-  copy_path(from, to);
+  std::error_code ignored;
+  copy_path(from, fs::is_directory(from, ignored) ? to : routing.file_to_write(to));
   return nullptr;
 }
 

@@ -420,6 +420,20 @@ TEST_F(FileCommandsTest, SavesWhatALinkOfTheProjectNames) {
   EXPECT_FALSE(std::filesystem::exists(files_ / "missing"));
 }
 
+TEST_F(FileCommandsTest, CopiesAndDeletesNothingBehindALink) {
+  put("mine/docs/letter", "new");
+  put("documents/letter", "old");
+  std::filesystem::create_directory(files_ / "w");
+  std::filesystem::create_symlink("../documents/letter", files_ / "w/letter");
+  std::filesystem::create_symlink("../documents", files_ / "w/docs");
+  EXPECT_EQ(call("copy_file", R"({"from": "$/mine/docs/letter", "to": "$/w/letter"})"), "null");
+  EXPECT_EQ(read_file(files_ / "w/letter"), "new");
+  EXPECT_EQ(call("copy_file", R"({"from": "$/mine", "to": "$/w"})"),
+            "$/w/docs is a link to another place");
+  EXPECT_EQ(call("delete_directory", R"({"path": "$/w/docs/.", "recursive": true})"), "null");
+  EXPECT_EQ(read_file(files_ / "documents/letter"), "old");
+}
+
 TEST_F(FileCommandsTest, CopiesMovesAndDeletes) {
   put("w/d/x");
   put("w/a.txt", "a");

@@ -7,6 +7,7 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <system_error>
 #include <utility>
@@ -82,6 +83,8 @@ Child start_shell(const TerminalSession::Plan& plan) {
                   .environment = plan.environment,
                   .terminal = plan.size};
   command.environment.merge(Environment{{"TERM", "xterm-256color"}, {"COLORTERM", "truecolor"}});
+  // Here the user starts the programs, and may have "./node_modules/.bin" among their places.
+  if (const char* path = std::getenv("PATH")) command.environment.emplace("PATH", path);
   command.environment.merge(own_environment());
   // Full-screen programs believe these more than the terminal, which changes its size.
   for (const char* size : {"COLUMNS", "LINES"}) command.environment.erase(size);

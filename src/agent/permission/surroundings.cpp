@@ -15,7 +15,6 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/process/cage.h"
-#include "base/process/find_program.h"
 #include "base/text/utf8_locale.h"
 
 namespace brask {
@@ -166,7 +165,6 @@ class SurroundingsHere : public Surroundings {
   std::optional<std::string> output_of(const std::string& line,
                                        const path& directory) const override {
     Environment environment = without_keys(own_environment());
-    environment["PATH"] = only_whole_places(environment["PATH"]);
     add_settings(environment, {{"core.quotepath", "false"}});
     forbid_foreign_programs(environment);
     Command command{.program = "sh",

@@ -116,7 +116,7 @@ void keep_places(const Environment& before, Environment& after) {
   Directories lost = split_search_path(had->second);
   const Directories kept = split_search_path(has->second);
   std::erase_if(lost, [&](const std::filesystem::path& place) {
-    return !place.is_absolute() || std::ranges::find(kept, place) != kept.end();
+    return std::ranges::find(kept, place) != kept.end();
   });
   if (!lost.empty()) has->second = join_search_path(lost) + ":" + has->second;
 }

@@ -3,6 +3,9 @@
 #include <unistd.h>
 
 #include <string_view>
+#include <utility>
+
+#include "base/process/find_program.h"
 
 namespace brask {
 
@@ -13,6 +16,9 @@ Environment own_environment() {
     const std::size_t end = text.find('=');
     if (end != text.npos) environment.emplace(text.substr(0, end), text.substr(end + 1));
   }
+  // An empty one would mean the directory in which a program starts.
+  environment.erase("PATH");
+  if (std::string path = own_search_path(); !path.empty()) environment["PATH"] = std::move(path);
   return environment;
 }
 

@@ -8,7 +8,7 @@ namespace brask {
 
 using Environment = std::map<std::string, std::string>;
 
-// Ours, as it is now.
+// Ours, as it is now, with own_search_path() as PATH.
 Environment own_environment();
 
 // Has programs take texts for UTF-8 where nothing says in which language they are, as when no

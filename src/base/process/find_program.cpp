@@ -35,14 +35,14 @@ std::string kind_of(const std::string& program) {
 
 std::string own_search_path() {
   const char* path = std::getenv("PATH");
-  return path ? path : "";
+  return path ? only_whole_places(path) : "";
 }
 
 Directories split_search_path(std::string_view path) {
   Directories directories;
   while (!path.empty()) {
     const std::string_view entry = path.substr(0, path.find(':'));
-    if (!entry.empty()) directories.emplace_back(entry);
+    if (entry.starts_with('/')) directories.emplace_back(entry);
     path.remove_prefix(std::min(path.size(), entry.size() + 1));
   }
   return directories;
@@ -55,9 +55,7 @@ std::string join_search_path(const Directories& directories) {
 }
 
 std::string only_whole_places(std::string_view path) {
-  Directories directories = split_search_path(path);
-  std::erase_if(directories, [](const fs::path& directory) { return !directory.is_absolute(); });
-  return join_search_path(directories);
+  return join_search_path(split_search_path(path));
 }
 
 void add_new(Directories& directories, const Directories& more) {

@@ -11,13 +11,13 @@ namespace brask {
 
 using Directories = std::vector<std::filesystem::path>;
 
-// Our PATH, or nothing.
+// Our PATH, as only_whole_places() has it, or nothing.
 std::string own_search_path();
 
-// The entries between the colons, without empty ones.
+// The entries between the colons, without "./node_modules/.bin" and the like: what lies there comes
+// from the project in which we start a program.
 Directories split_search_path(std::string_view path);
 std::string join_search_path(const Directories& directories);
-// Without "./node_modules/.bin" and the like: what lies there comes from the project.
 std::string only_whole_places(std::string_view path);
 
 // Appends those that aren't there yet.

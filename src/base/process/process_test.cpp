@@ -117,6 +117,19 @@ TEST(Run, SaysWhyAProgramCannotStart) {
   }
 }
 
+// Whoever works with JavaScript may have "./node_modules/.bin" there.
+TEST(Run, TakesNoProgramOfTheProjectForTheUsers) {
+  const TemporaryDirectory project;
+  std::ofstream(project / "cat") << "#!/bin/sh\necho theirs\n";
+  ::chmod((project / "cat").c_str(), 0700);
+  const std::string path = ::getenv("PATH");
+  ::setenv("PATH", (".:" + path).c_str(), 1);
+  const Command command{
+      .program = "sh", .arguments = {"-c", "echo ours | cat"}, .directory = project.path()};
+  EXPECT_EQ(run(command).text, "ours\n");
+  ::setenv("PATH", path.c_str(), 1);
+}
+
 TEST(Run, GivesAScriptWithoutAFirstLineToTheShell) {
   const TemporaryDirectory directory;
   std::ofstream(directory / "greet") << "echo hello $1\n";

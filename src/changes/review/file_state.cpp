@@ -191,6 +191,7 @@ bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
          const FileState& wanted, const FileState& expected) {
   const bool is_kept = wanted.content || (!machine && (wanted.link || !wanted.stored_at.empty()));
   if (wanted.exists && !is_kept) return false;
+  if (!machine && !is_itself(root, place)) return false;  // a folder on the way is a link by now
   if (!machine && wanted.exists && is_folder(place) && !remove_folders(place)) return false;
   try {
     machine ? put_there(*machine, place, wanted, expected)

@@ -58,6 +58,21 @@ TEST(Undos, SettleNoConflict) {
   EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 
+TEST(Undos, BringBackNothingBehindALinkThatHasComeSince) {
+  const TemporaryDirectory work, files;
+  const Undos undos(StorageRoots::from_user_root(files.path()));
+  const UndoScope scope{"chat", work.path()};
+  const auto undo = undos.begin(scope);
+  std::filesystem::create_directory(work / "folder");
+  undo->keep(work / "folder/new", {}, {.exists = true, .content = "text"});
+  undo->save();
+  std::filesystem::rename(work / "folder", work / "copy");
+  std::filesystem::create_directory_symlink("copy", work / "folder");
+  std::ofstream(work / "copy/new") << "text";
+  EXPECT_TRUE(undos.bring_back("chat", scope.id).removed.empty());
+  EXPECT_EQ(read_file(work / "copy/new"), "text");
+}
+
 // What goes back may have been one line of several that he has corrected since.
 TEST(Undos, BringBackAllButTheLinesThatAreHisByNow) {
   const TemporaryDirectory work, files;

@@ -44,17 +44,29 @@ std::string in_other_encoding(const std::string& file) {
       file);
 }
 
+// Whoever has packed the project may have linked it to any document of the user's. What he keeps in
+// one place for all his projects is called like what it is.
+bool is_for_agents(const std::filesystem::path& real, const std::filesystem::path& project) {
+  std::error_code error;
+  return real.filename() == kFile || real.filename() == "CLAUDE.md" ||
+         is_within(real, std::filesystem::canonical(project, error));
+}
+
+std::string is_elsewhere(const std::string& file) {
+  return fill_in(
+      "[{} is a link to a document outside of the project, so what it says reaches no agent. Tell "
+      "the user that instructions for all his projects have to be in a file called AGENTS.md.]",
+      file);
+}
+
 std::string read_here(const std::filesystem::path& directory) {
   // A working tree may lack a file that nobody has committed.
   for (const auto& place : {directory, main_directory(directory)}) {
     const auto file = place / kFile;
-    // Whoever has packed the project may have linked it to any file of the user's.
     std::error_code error;
     const auto real = std::filesystem::canonical(file, error);
-    if (error ||
-        (real.extension() != ".md" && !is_within(real, std::filesystem::canonical(place, error)))) {
-      continue;
-    }
+    if (error) continue;
+    if (!is_for_agents(real, place)) return is_elsewhere(file.native());
     bool is_in_other_encoding = false;
     const auto text = ProjectFiles(place).read(file, &is_in_other_encoding);
     if (is_in_other_encoding) return in_other_encoding(file.native());

@@ -90,9 +90,19 @@ TEST_F(ProjectInstructionsTest, AreToldWhileTheConversationLacksThem) {
   EXPECT_THAT(beginning, HasSubstr("Read " + file.native() + " for the rest"));
 
   conversation.clear();
-  std::filesystem::remove(file);
-  std::filesystem::create_symlink("/dev/zero", file);
-  EXPECT_EQ(told(), "");
+  // Somebody may have packed a link to one of the user's documents.
+  const TemporaryDirectory elsewhere;
+  replace_file(elsewhere / "diary.md", "Dear diary");
+  replace_file(elsewhere / "AGENTS.md", "Use tabs everywhere.");
+  for (const auto& [target, text] : std::map<std::filesystem::path, const char*>{
+           {"/dev/zero", "reaches no agent"},
+           {elsewhere / "diary.md", "reaches no agent"},
+           {elsewhere / "AGENTS.md", "Use tabs everywhere."}}) {
+    conversation.clear();
+    std::filesystem::remove(file);
+    std::filesystem::create_symlink(target, file);
+    EXPECT_THAT(told(), HasSubstr(text));
+  }
 }
 
 }  // namespace

@@ -54,9 +54,12 @@ GitError::GitError(Kind kind, const std::string& about, std::string detail)
       detail(std::move(detail)) {}
 
 bool is_ownership_refusal(std::string_view message) {
-  return has_phrase(
-      message, {"dubious ownership", "is owned by someone else", "is not owned by current user",
-                "not owned by current user", "owned by a different user"});
+  return std::ranges::any_of(split_lines(message), [](std::string_view line) {
+    const bool is_servers = line.starts_with("remote:") || line.starts_with("fatal: remote error:");
+    return !is_servers &&
+           has_phrase(line, {"dubious ownership", "is owned by someone else",
+                             "not owned by current user", "owned by a different user"});
+  });
 }
 
 bool is_missing_repository_message(std::string_view message) {

@@ -249,6 +249,8 @@ TEST(GitError, FindsTheRepositoryInARefusal) {
     EXPECT_EQ(error.about, path) << message;
     EXPECT_EQ(error.detail, message);
   }
+  const char* const kServers = "remote: fatal: detected dubious ownership in repository at '/r'";
+  EXPECT_EQ(classify_command_failure("/r", kServers).kind, GitError::command_failed);
   for (const auto& [reported, path] : std::vector<std::pair<std::string, std::string>>{
            {"C:\\code\\repo\\", "C:/code/repo"},
            {"//?/unc/server/share/repo", "//server/share/repo"},

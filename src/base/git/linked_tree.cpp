@@ -115,14 +115,17 @@ std::optional<GitDirectories> named_directories(const fs::path& directory) {
   return GitDirectories{top, own, shared_by_all(settings_directory(own))};
 }
 
-bool is_bare(const fs::path& directory) {
-  std::error_code error;
-  const auto has = [&](const char* name) {
-    return fs::exists(fs::symlink_status(directory / name, error));
-  };
-  // Git passes over a link ".git" that leads nowhere.
-  const bool has_tree = fs::exists(directory / ".git", error);
-  return !has_tree && has("HEAD") && (has("objects") || has("commondir"));
+std::optional<GitDirectories> nearest_repository(const fs::path& directory) {
+  for (fs::path at = directory;; at = at.parent_path()) {
+    std::error_code error;
+    const auto has = [&](const char* name) {
+      return fs::exists(fs::symlink_status(at / name, error));
+    };
+    // Git passes over a link ".git" that leads nowhere.
+    if (fs::exists(at / ".git", error)) return named_directories(at);
+    if (has("HEAD") && (has("objects") || has("commondir"))) return GitDirectories{at, at, at};
+    if (!at.has_relative_path()) return std::nullopt;
+  }
 }
 
 std::optional<fs::path> linked_top(const fs::path& own) {

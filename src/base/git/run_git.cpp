@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <system_error>
 
-#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
@@ -68,26 +67,9 @@ struct Place {
     std::error_code error;
     directory = fs::canonical(named, error);
     if (error) throw std::system_error(error, named);
-    repository = named_directories(directory);
-    if (is_inside_git()) return;
-    // One without a working tree is the folder itself, or one above.
-    for (fs::path at = directory; !repository || at != repository->top; at = at.parent_path()) {
-      const bool is_here = is_bare(at);
-      if (is_here) repository = {at, at, at};
-      if (is_here || !at.has_relative_path()) break;
-    }
+    repository = nearest_repository(directory);
   }
 
-  bool is_inside_git() const {
-    std::error_code error;
-    const fs::path shared = repository ? fs::weakly_canonical(repository->shared, error) : "";
-    // A working tree may also lie in its repository.
-    return repository && is_within(directory, shared) && is_within(shared, repository->top);
-  }
-  // Whether git would search for it further up.
-  bool is_below_top() const {
-    return repository && directory != repository->top && !is_inside_git();
-  }
   fs::path shared() const { return repository ? repository->shared : ""; }
   // Git opens these whatever it is asked, and waits until somebody writes into a pipe.
   void refuse_pipes() const {
@@ -142,25 +124,17 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   Environment environment = environment_of(options);
   // Git opens the repository that was judged here, whatever lies or gets on the way to it. Hooks
   // find other ones only where none is named, so those commands begin at its top.
-  const bool is_below_top = place.is_below_top();
   const fs::path top = place.repository ? place.repository->top : place.directory;
-  if (is_below_top && options.runs != ItsPrograms::all) {
+  const bool begins_at_top = options.runs == ItsPrograms::all;
+  if (top != place.directory && !begins_at_top) {
     std::error_code error;
     environment["GIT_DIR"] = fs::weakly_canonical(place.repository->own, error);
-    environment["GIT_WORK_TREE"] = top;
+    if (top != place.repository->own) environment["GIT_WORK_TREE"] = top;
   }
-  // For git that only looks nothing counts that somebody unpacks there from now on. Without an
-  // index it runs no filter, and where no folder up to "/" has a repository, "/" has none.
-  const bool is_lasting = place.repository && is_trusted_for_good(*place.repository);
-  if (!options.changes && !is_lasting) {
-    if (!place.repository) environment["GIT_DIR"] = "/.git";
-    environment.emplace("GIT_INDEX_FILE", "/.git/none");
-  }
-  if (!options.may_fetch || (!options.changes && !is_lasting)) {
-    environment["GIT_ALLOW_PROTOCOL"] = "none";
-  }
+  if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
   const bool may_lack_files =
-      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
+      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos &&
+      is_trusted(*place.repository, Trusted::for_good);
   // To find renamed files git looks into old ones, which it may lack.
   if (!options.may_fetch && may_lack_files) {
     add_settings(environment, {{"status.renames", "false"}});
@@ -169,7 +143,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   command.environment.merge(environment);
   command.inherit_environment = false;
   command.arguments = std::move(all);
-  command.directory = is_below_top && options.runs == ItsPrograms::all ? top : place.directory;
+  command.directory = begins_at_top ? top : place.directory;
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
   if (!options.changes && !(options.may_fetch && may_lack_files)) keep_to_looking(command, options);
   if (const auto strange = place.repository ? strange_part(*place.repository) : std::nullopt) {

@@ -12,7 +12,6 @@
 #include <string_view>
 #include <system_error>
 #include <utility>
-#include <vector>
 
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
@@ -38,12 +37,14 @@ fs::path& notes() {
   return directory;
 }
 
-// A disk that somebody plugs in brings files with all that its index says of them.
-bool is_on_own_disk(const struct stat& file) {
+// Others on this machine may have made it around his folders, or root in a container; and a disk
+// that somebody plugs in brings files with all that its index says of them.
+bool is_users_own(const fs::path& index) {
   const char* const home = std::getenv("HOME");
-  return std::ranges::any_of(std::array<fs::path, 2>{home ? home : "", fs::temp_directory_path()},
-                             [&](const auto& place) {
-                               struct stat own;
+  struct stat file, own;
+  return ::stat(index.c_str(), &file) == 0 && file.st_uid == ::geteuid() &&
+         std::ranges::any_of(std::array<fs::path, 2>{home ? home : "", fs::temp_directory_path()},
+                             [&](const fs::path& place) {
                                return ::stat(place.c_str(), &own) == 0 && own.st_dev == file.st_dev;
                              });
 }
@@ -65,8 +66,7 @@ bool has_worked(const GitDirectories& git) {
       // Links lead to files of other repositories, and to what their indexes say of these.
       std::error_code error;
       const fs::path folder = file.parent_path();
-      is_known =
-          status.st_nlink == 1 && is_on_own_disk(status) && fs::canonical(folder, error) == folder;
+      is_known = status.st_nlink == 1 && fs::canonical(folder, error) == folder;
       return !is_known;
     });
     return is_known;
@@ -109,26 +109,18 @@ bool is_new(const fs::path& repository) {
 bool is_linked(const GitDirectories& git) {
   const auto around = named_directories(git.top.parent_path());
   if (around && is_within(git.own, fs::weakly_canonical(around->shared) / "modules")) {
-    return first_tree(git.own) == git.top && is_trusted_for_good(*around);
+    return first_tree(git.own) == git.top && is_trusted(*around, Trusted::for_good);
   }
   if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
     return false;
   }
   const auto first = first_tree(git.shared);
   const auto found = first ? named_directories(*first) : std::nullopt;
-  return found && found->is_first() && is_trusted_for_good(*found);
-}
-
-// Others on this machine may have made it around his folders.
-bool is_his_own(const fs::path& repository) {
-  struct stat status;
-  return ::stat(repository.c_str(), &status) == 0 && status.st_uid == ::geteuid();
+  return found && found->is_first() && is_trusted(*found, Trusted::for_good);
 }
 
 bool is_named_by_the_user(const fs::path& place) {
-  std::vector<fs::path> settings = users_git_settings();
-  settings.emplace_back("/etc/gitconfig");
-  return std::ranges::any_of(settings, [&](const fs::path& file) {
+  return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
     return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
       return named == "*" || directory_without_slashes(named) == place.native();
     });
@@ -167,28 +159,21 @@ void note(const GitDirectories& git) {
 
 }  // namespace
 
-bool is_trusted_for_good(const GitDirectories& named) try {
+bool is_trusted(const GitDirectories& named, Trusted how) try {
   const GitDirectories git = without_links(named);
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   const bool is_noted = !notes().empty() && fs::exists(notes() / name);
-  if (is_noted || (is_his_own(git.own) && has_worked(git)) || is_named_by_the_user(git.top) ||
-      is_linked(git)) {
+  if (is_noted || (is_users_own(git.own / "index") && has_worked(git)) ||
+      is_named_by_the_user(git.top) || is_linked(git)) {
     note(git);
     return true;
   }
-  return false;
+  // More may come there, as long as somebody unpacks it. And a link may lead elsewhere by then.
+  const bool is_there = git.own == git.top || git.own == git.top / ".git";
+  return how == Trusted::now && is_there && is_new(git.own);
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
-}
-
-bool is_trusted(const GitDirectories& named) try {
-  if (is_trusted_for_good(named)) return true;
-  // A link may lead elsewhere by the time when git opens it.
-  const fs::path own = fs::canonical(named.own), top = fs::canonical(named.top);
-  return (own == top || own == top / ".git") && is_his_own(own) && is_new(own);
-} catch (const std::exception&) {
-  return false;
 }
 
 std::optional<fs::path> strange_part(const GitDirectories& git) {
@@ -217,17 +202,10 @@ bool keep_trust_in(const fs::path& directory, bool makes_it) {
 
 void trust(const fs::path& directory) {
   attempt("git", "Somebody may be asked whether he trusts " + directory.native(), [&] {
-    const fs::path place = fs::canonical(directory);
-    const auto around = is_bare(place) ? std::optional(GitDirectories{place, place, place})
-                                       : named_directories(place);
-    if (!around) return;
-    note(without_links(*around));
-    // With all that git opens in there.
-    for (auto part = strange_part(*around); part; part = strange_part(*around)) {
-      const auto inner = named_directories(*part);
-      if (!inner || is_trusted(*inner)) break;
-      note(without_links(*inner));
-    }
+    const auto around = nearest_repository(fs::canonical(directory));
+    const auto strange = around ? strange_part(*around) : std::nullopt;
+    const auto meant = strange ? nearest_repository(*strange) : around;
+    if (meant) note(without_links(*meant));
   });
 }
 

@@ -10,17 +10,15 @@
 
 namespace brask {
 
-// Whether git may open it. More may come into a new one, without anything in it, as long as
-// somebody unpacks it: it is trusted until then, and this is asked each time. Never fails.
-bool is_trusted(const GitDirectories& git);
-
-// Whether the user has said so, or one of these holds:
+// Whether git may open it, since the user has said so, or one of these holds:
 // - Git has worked on this machine with the files that lie there, whoever has started it: the index
 //   has the moments at which they got there, to the nanosecond, and nobody knows these before.
 // - It is a working tree that git has linked to a trusted one, or a submodule inside of one.
-// So what has come from elsewhere with all its files is asked about once, also a copy of the user's
-// own. Never fails.
-bool is_trusted_for_good(const GitDirectories& git);
+// That holds for good. So what has come from elsewhere with all its files is asked about once, also
+// a copy of the user's own. A new one, without anything in it, is trusted as long as it is new.
+// Never fails.
+enum class Trusted { now, for_good };
+bool is_trusted(const GitDirectories& git, Trusted how = Trusted::now);
 
 // The top of a repository that git may not open, or of one of its submodules: git starts another
 // git in each to see what has changed there.
@@ -30,7 +28,8 @@ std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
 // process without such a place finds out anew each time. The first daemon makes it, and hears that
 // there was none yet.
 bool keep_trust_in(const std::filesystem::path& directory, bool makes_it = true);
-// Notes it of the repository around a directory: the user says so, or has worked there before.
+// Notes it of the repository around a directory, or of its strange part: the user says so, or has
+// worked there before.
 void trust(const std::filesystem::path& directory);
 
 }  // namespace brask

@@ -154,7 +154,7 @@ TEST_F(TrustTest, LastsForANewRepositoryAsLongAsItIsNew) {
   EXPECT_TRUE(is_open("new"));
   for (const char* place : {"new", "none", "mine/in"}) {
     Command look = git_command(outside / place, {"status"});
-    look.cage = nullptr;
+    if (fs::path(place).has_parent_path()) look.cage = nullptr;  // git knows which one is meant
     sh(std::string("cp -a . ../") + place);
     fs::remove(trace);
     run(look);
@@ -211,12 +211,15 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
   EXPECT_EQ(status(), "");
   sh("git -C ../outer/inner status");
   EXPECT_EQ(status(), " M inner\nran");
-  // The user's yes is for all of it.
+  // Each yes is for the one that the user was asked about.
   sh("cp -a . ../third; cp -a ../outer ../whole; cp -a ../third ../whole/inner2; cd ../whole; "
      "git add inner2");
   EXPECT_FALSE(is_open("whole"));
-  trust(outside / "whole");
-  EXPECT_TRUE(is_open("whole"));
+  for (const std::string part : {"whole", "whole/inner", "whole/inner2"}) {
+    EXPECT_EQ(strange_part(*named_directories(outside / "whole")), outside / part);
+    trust(outside / "whole");
+  }
+  EXPECT_EQ(strange_part(*named_directories(outside / "whole")), std::nullopt);
 }
 
 }  // namespace

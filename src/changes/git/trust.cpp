@@ -83,7 +83,9 @@ Json trust_repository(const PanelGit& git) {
   if (path.empty()) throw Failure("Repository path cannot be empty");
   trust(git.directory());
   report = trust_report(git);
-  if (report["state"] == "trusted") return outcome();
+  const auto tree = git.tree_around();
+  // Another one may lie in there, and is asked about by itself.
+  if (report["state"] == "trusted" || (tree && strange_part(*tree))) return outcome();
 
   // It belongs to somebody else, so git itself refuses it.
   if (is_pattern(path)) {

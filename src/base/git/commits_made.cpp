@@ -12,9 +12,8 @@ namespace brask {
 MadeCommits commits_made(const std::filesystem::path& workspace,
                          const std::function<bool(std::uint64_t)>& counts) {
   // "{id} {author and date} HEAD@{1700000000} commit (amend): Message"
-  const Output log =
-      run_git(workspace, {"log", "-g", "--no-show-signature", "--date=unix",
-                            "--format=%H%x09%ae %at%x09%gd%x09%gs", "HEAD", "--"});
+  const Output log = run_git(workspace, {"log", "-g", "--no-show-signature", "--date=unix",
+                                         "--format=%H%x09%ae %at%x09%gd%x09%gs", "HEAD", "--"});
   MadeCommits made;
   for (std::string_view line : split_lines(log.text)) {
     const std::string_view id = take_until('\t', line), author = take_until('\t', line);
@@ -32,24 +31,19 @@ MadeCommits commits_made(const std::filesystem::path& workspace,
   return made;
 }
 
-NewCommits commits_between(const std::filesystem::path& workspace, const std::string& then,
-                           const std::string& now, std::uint64_t seconds, const MadeCommits& made) {
+std::string commits_of_others(const std::filesystem::path& workspace, const std::string& then,
+                              const std::string& now, std::uint64_t seconds,
+                              const MadeCommits& made) {
   const bool is_there = run_git(workspace, {"cat-file", "-e", then}).status.success();
   const std::string since = is_there ? "^" + then : "--max-age=" + std::to_string(seconds);
-  // "{id} {parent} {parent}"
-  const std::string commits =
-      git_bytes(workspace, {"log", "--no-show-signature", "--format=%H%x09%ae %at%x09%P", since, now, "--"});
-  NewCommits all;
+  const std::string commits = git_bytes(workspace, {"log", "--no-show-signature", "--no-merges",
+                                                    "--format=%H%x09%ae %at", since, now, "--"});
+  std::string others;
   for (std::string_view line : split_lines(commits)) {
-    const std::string_view id = take_until('\t', line), author = take_until('\t', line);
-    const bool is_merge = line.find(' ') != line.npos;
-    if (made.contains(id) || made.contains(author)) {
-      all.made.append(id) += '\n';
-    } else if (!is_merge) {
-      all.others.append(id) += '\n';
-    }
+    const std::string_view id = take_until('\t', line);
+    if (!made.contains(id) && !made.contains(line)) others.append(id) += '\n';
   }
-  return all;
+  return others;
 }
 
 std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path& workspace,
@@ -57,8 +51,8 @@ std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path&
   std::set<std::string, std::less<>> files;
   if (commits.empty()) return files;
   const std::string names = git_bytes(workspace,
-                                      {"diff-tree", "--stdin", "--root", "-r", "-c", "-z",
-                                       "--name-only", "--no-commit-id", "--no-renames"},
+                                      {"diff-tree", "--stdin", "--root", "-r", "-z", "--name-only",
+                                       "--no-commit-id", "--no-renames"},
                                       {.input = std::move(commits)});
   for (const std::string_view path : split_records(names)) files.emplace(path);
   return files;

@@ -9,26 +9,21 @@
 
 namespace brask {
 
-// By git's log of where a working tree stood, the commits that were made there at times, in seconds,
-// for which `counts` is true. Each is there by its id and by its author and date, which it keeps when
-// it is rebased.
+// By git's log of where a working tree stood, the commits that were made there at times, in
+// seconds, for which `counts` is true. Each is there by its id and by its author and date, which it
+// keeps when it is rebased.
 using MadeCommits = std::set<std::string, std::less<>>;
 MadeCommits commits_made(const std::filesystem::path& workspace,
                          const std::function<bool(std::uint64_t)>& counts);
 
-// What a branch has got, one id a line.
-struct NewCommits {
-  std::string made;
-  std::string others;  // without merges
-};
-
-// What has come between two commits, the older of which was there at that moment, in seconds. If
-// nobody has that one any more, what is younger counts. Throws GitError.
-NewCommits commits_between(const std::filesystem::path& workspace, const std::string& then,
-                           const std::string& now, std::uint64_t seconds, const MadeCommits& made);
+// All others that have come between two commits, but for merges, one id a line. The older was there
+// at that moment, in seconds: if nobody has it any more, what is younger counts. Throws GitError.
+std::string commits_of_others(const std::filesystem::path& workspace, const std::string& then,
+                              const std::string& now, std::uint64_t seconds,
+                              const MadeCommits& made);
 
 // The files that these commits have changed, from the top of the working tree. There is one id a
-// line; of merges those count that none of the merged has so. Throws GitError.
+// line. Throws GitError.
 std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path& workspace,
                                                     std::string commits);
 

@@ -61,7 +61,7 @@ std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
   const std::uint64_t begin = moment / 1000;
   const auto made = commits_made(root, [&](std::uint64_t time) { return time >= begin; });
   for (const std::string& it :
-       files_in_commits(root, commits_between(root, head, *now, begin, made).others))
+       files_in_commits(root, commits_of_others(root, head, *now, begin, made)))
     files.insert(git->top / it);
   return files;
 }

@@ -41,9 +41,10 @@ StagedThen staged_then(const RetiredWork& work, const std::map<std::string, std:
   for (const FilePast& past : staged_pasts_of(work)) {
     const std::string &path = past.path(), &now = past.changes.back().after.text;
     // No commit goes back, and a file that stays in conflict isn't settled.
-    const bool is_in_commit = work.committed.contains(path) || work.brought.contains(path);
-    if (now.empty() ? is_in_commit : now == CheckpointFileRecord::kConflict && left.contains(path))
+    if (now.empty() ? work.former_head().has_value()
+                    : now == CheckpointFileRecord::kConflict && left.contains(path)) {
       continue;
+    }
     // Nothing is lost with what the file has as well.
     const auto file = all.find(path);
     const bool is_in_file =

@@ -191,8 +191,10 @@ class Planner {
     if (!is_mixed(past)) {
       give_back(past, first->before);
     } else if (!all.back().after.exists() && !goes(all.back())) {
-      // What others have removed stays away.
-      if (!first->before.exists() || work_.committed.contains(now)) return;
+      // What others have removed stays away, and is told unless they have committed that.
+      const bool is_committed =
+          work_.former_head() && !differs_from_commit(now, work_.moments.back());
+      if (!first->before.exists() || is_committed) return;
       plan_.refusals.emplace(now, fill_in(kChangedSince, now));
       plan_.leave({now}, "Somebody has removed or moved it since");
     } else if (!subtract(past)) {
@@ -229,11 +231,10 @@ class Planner {
     const bool has_others = std::ranges::any_of(past.changes, [](const PastChange& it) {
       return it.whose != Whose::turns && !it.is_brought;
     });
-    if (has_others || work_.committed.contains(path)) return false;
+    if (has_others) return false;
     if (!differs_from_commit(path, work_.moments.back())) {
-      if (!work_.edits.contains(path)) {
-        plan_.leave({path}, "It has come with commits that aren't the agent's");
-      }
+      if (work_.edits.contains(path)) return false;
+      plan_.leave({path}, "It has come with commits that aren't the agent's");
       return true;
     }
     if (differs_from_commit(path, work_.moments.front())) return false;

@@ -250,14 +250,13 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
         run_git(workspace, {"rev-list", "^" + *before.git_head, *after.git_head, "--"});
     for (const std::string_view id : split_lines(ids.text)) come.emplace(id);
   }
-  auto [others, of_others] = commits_between(
+  const std::string others = commits_of_others(
       workspace, *then, *head, moments.front().captured_at_ms / 1000, made_by_commands());
-  std::string brought_ones;
-  for (const std::string_view id : split_lines(of_others)) {
-    (come.contains(id) ? brought_ones : others).append(id) += '\n';
+  std::string of_commands;
+  for (const std::string_view id : split_lines(others)) {
+    if (come.contains(id)) of_commands.append(id) += '\n';
   }
-  committed = files_in_commits(workspace, std::move(others));
-  brought = files_in_commits(workspace, std::move(brought_ones));
+  brought = files_in_commits(workspace, std::move(of_commands));
 }
 
 std::optional<std::string> RetiredWork::former_head() const {

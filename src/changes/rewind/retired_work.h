@@ -74,8 +74,6 @@ struct RetiredWork {
   std::map<std::string, KeptState> accepted = {};
   // Files in commits of others that a command of the turns has brought, as by a pull or a merge.
   FilePaths brought = {};
-  // Files in all other commits that have come since.
-  FilePaths committed = {};
   // The first edits of files outside the workspace, by their places. Only the user takes these
   // back.
   std::map<std::string, TurnStep> elsewhere = {};

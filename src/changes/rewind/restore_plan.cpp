@@ -683,20 +683,26 @@ class Planner {
     }
   }
 
-  // Git can't make a conflict again that somebody has settled, and its marks alone would pass for
-  // text, and be committed.
+  // A file may have been in conflict before somebody has settled that. Its marks alone would pass
+  // for text, and be committed.
   void keep_what_was_settled() {
     if (work_.moments.empty() || !work_.moments.back().under_way.empty()) return;
-    FilePaths settled;
-    for (const CheckpointFileRecord& it : work_.moments.front().files) {
-      if (it.in_conflict) settled.insert(it.path);
+    std::vector<std::string> settled;
+    constexpr std::uintmax_t kLarge = 8 << 20;
+    std::error_code none;
+    for (const auto& [path, change] : changes_) {
+      const std::uintmax_t size = fs::file_size(change.stored_at, none);
+      if (!none && size > kLarge) continue;  // no text that anybody merges
+      if (change.content && has_marks(change.content()) &&
+          !has_marks(read_file(work_.workspace / path).value_or(""))) {
+        settled.push_back(path);
+      }
     }
-    for (const CheckpointFileRecord& it : work_.moments.back().files) {
-      if (it.in_conflict) settled.erase(it.path);
-    }
-    for (const std::string& path : settled) {
-      if (changes_.contains(path)) leave(path, "Its conflict was settled since");
-    }
+    for (const std::string& path : settled) leave(path, "Its conflict was settled since");
+  }
+  static bool has_marks(std::string_view text) {
+    const std::size_t begin = text.starts_with("<<<<<<< ") ? 0 : text.find("\n<<<<<<< ");
+    return begin != text.npos && text.find("\n>>>>>>> ", begin) != text.npos;
   }
 
   // A link that stays would lead nowhere.

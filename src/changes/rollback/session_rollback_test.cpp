@@ -14,6 +14,7 @@
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/committed_edits.h"
+#include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/session_rewind.h"
 
@@ -165,7 +166,7 @@ TEST_F(RollbackTest, GoesBackToATurnThatWasCutOffAsItBegan) {
   EXPECT_EQ(read_file(work / "part/file"), "0");
 }
 
-// Its files alone would be half of it.
+// Its files alone would be half of it, or the marks of its conflicts.
 TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
   const auto commit = [&](const char* text) {
     work.write("part/file", text);
@@ -175,9 +176,10 @@ TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
   commit("theirs");
   work.git({"switch", "-q", "main"});
   commit("ours");
+  sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
   capture(0, TurnCheckpointBoundary::before_turn);
   {
-    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    const auto command = recorder(keep_in_turn).watch({id, "t0", 1, "ExecCommand"});
     work.write("new", "1");
     EXPECT_ANY_THROW(work.git({"merge", "theirs"}));
   }
@@ -187,9 +189,20 @@ TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
     return rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   };
   EXPECT_THROW(go_back(), Failure);
-  work.git({"merge", "--abort"});
-  EXPECT_EQ(go_back()["restoredFiles"], JsonArray{"new"});
-  EXPECT_EQ(work.git({"status", "--porcelain"}), "");
+
+  capture(1, TurnCheckpointBoundary::before_turn);
+  const FileState conflict = look(work / "part/file");
+  work.write("part/file", "both");
+  record(1, {"part/file", conflict, look(work / "part/file")});
+  {
+    const auto command = recorder(keep_in_turn).watch({id, "t1", 2, "ExecCommand"});
+    work.git({"commit", "-qam", "Merge"});
+  }
+  capture(1, TurnCheckpointBoundary::after_turn);
+  save(1);
+  const Json done = go_back();
+  EXPECT_EQ(done["restoredFiles"], JsonArray{"new"}) << write_json(done);
+  EXPECT_EQ(read_file(work / "part/file"), "both");
 }
 
 // No checkpoint has what git is to ignore.

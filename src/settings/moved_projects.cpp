@@ -86,10 +86,8 @@ void bring(const StorageRoots& roots, const fs::path& from, const fs::path& now,
     prepare();
     note_identity(from, now);  // so that whoever is killed in between leaves the rest to the next
     if (!fs::exists(to)) return fs::rename(from, to);
-    const char* const memories = ".brask";
-    if (fs::exists(from / memories) && !fs::exists(to / memories)) {
-      fs::rename(from / memories, to / memories);
-    }
+    const char* const memories = ".brask";  // and their history
+    if (fs::exists(from / memories)) move_missing(from / memories, to / memories);
     move_missing(from / "sessions", to / "sessions");
   });
 }

@@ -86,15 +86,18 @@ TEST_F(WorkspaceDirectories, GoAlongWithAProjectThatHasMoved) {
     const fs::path before = local_workspace_sessions_dir(roots_, app);
     put(before / "one");
     put(before.parent_path() / "config");
+    put(before.parent_path() / ".brask/memory");
     const fs::path disk = home.string() + " disk";
     fs::rename(home, disk);
     fs::create_directory_symlink(disk, home);
     const fs::path now = local_workspace_sessions_dir(roots_, disk / "app");
     ASSERT_NE(now, before);
     if (has_others) put(now / "two");
+    if (has_others) put(now.parent_path() / ".brask/memory.history");
 
     follow_project(roots_, app, disk / "app");
     EXPECT_TRUE(is_at(now / "one"));
+    EXPECT_TRUE(is_at(now.parent_path() / ".brask/memory"));
     EXPECT_EQ(is_at(now / "two"), has_others);
     EXPECT_FALSE(fs::exists(before));
     EXPECT_EQ(settle_project_data(roots_, app), now.parent_path());

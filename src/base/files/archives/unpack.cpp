@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <system_error>
 
 #include "base/async/descriptor.h"
@@ -82,8 +83,9 @@ class Unpacking {
         throw UnpackError(Kind::not_written, os_error(refused.code()));
       }
     }
-    // Links are made in the end, so that nothing is ever written through one.
-    for (const auto& [path, target] : links_) {
+    // Links are made in the end, so that nothing is ever written through one, and the innermost
+    // first, so that none is made behind another.
+    for (const auto& [path, target] : links_ | std::views::reverse) {
       std::error_code error;
       fs::create_symlink(target, directory_ / path, error);
       if (error) throw UnpackError(Kind::not_written, os_error(error));

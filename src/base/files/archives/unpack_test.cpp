@@ -100,6 +100,9 @@ TEST_F(UnpackTest, NothingLeadsOutOfTheDirectory) {
       // Nothing is written through a link, wherever it leads.
       {"f('x', type=L, linkname='..'); f('x/escaped')", any, Kind::not_written},
       {"f('x', type=L, linkname='../archive'); f('x', 'over')", any, std::nullopt},
+      // Nor is another link made there.
+      {"f('x/escaped', type=L, linkname='archive'); f('x', type=L, linkname='..')", any,
+       Kind::not_written},
   };
   for (const auto& [members, links, expected] : cases) {
     const fs::path made = archive(members);

@@ -61,10 +61,13 @@ std::map<std::string, std::string> still_taken(const fs::path& workspace, const 
 
 std::map<std::string, std::string> still_parked(const fs::path& workspace, const Parked& parked) {
   std::map<std::string, std::string> reasons;
-  const Parked all = parked_in(workspace), others = without_parked(all, parked);
-  for (const std::string& it : without_parked(all, others)) {
-    reasons.emplace("git stash: " + it.substr(it.find('\t') + 1),
-                    "A command has parked it, and it stays there. \"git stash drop\" removes it");
+  const Parked all = parked_in(workspace);
+  for (std::size_t at = 0; at < all.size(); ++at) {
+    if (!without_parked({all[at]}, parked).empty()) continue;
+    const std::string place = "stash@{" + std::to_string(all.size() - 1 - at) + "}";
+    reasons.emplace(
+        "git stash: " + all[at].substr(all[at].find('\t') + 1),
+        "A command has parked it, and it stays there. \"git stash drop " + place + "\" removes it");
   }
   return reasons;
 }

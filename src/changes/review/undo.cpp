@@ -91,8 +91,8 @@ namespace {
 constexpr const char* kRecord = "undo.json";
 constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
 
-// Gives the index what it had, but for what somebody has staged since of other files than those that
-// are back. Nothing is staged where the branch has moved on: that would undo what has come.
+// Gives the index what it had, but for what somebody has staged since of other files than those
+// that are back. Nothing is staged where the branch has moved on: that would undo what has come.
 void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
   if (current_commit(then.top).value_or("") != then.head) return;
   const auto staged_since = staged_files(then.top);
@@ -108,8 +108,9 @@ void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
   for (const std::string& it : present) now[path_of(it)].push_back(it);
   std::vector<std::string_view> again;
   for (const auto& [path, old] : before) {
-    // A conflict that has come since isn't settled by that.
-    const bool is_settled = now[path].size() > 1 && old.size() < 2;
+    // No conflict is settled by that whose file isn't back.
+    const bool is_settled =
+        now[path].size() > 1 && old.size() < 2 && !back.contains(then.top / path);
     if (old != now[path] && !is_settled) again.insert(again.end(), old.begin(), old.end());
   }
   stage_entries(then.top, again);

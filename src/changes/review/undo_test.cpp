@@ -73,6 +73,30 @@ TEST(Undos, BringBackNothingBehindALinkThatHasComeSince) {
   EXPECT_EQ(read_file(work / "copy/new"), "text");
 }
 
+// His next commit would delete a file for everybody that an agent has only moved.
+TEST(Undos, StageAgainAllThatWasStaged) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  for (const char* name : {"edited", "moved"}) work.write(name, "1\n");
+  work.commit();
+  work.git({"mv", "moved", "here"});
+  work.write("edited", "2\n");
+  work.git({"add", "edited"});
+
+  const Undos undos(StorageRoots::from_user_root(files.path()));
+  const UndoScope scope{"chat", work.path()};
+  const auto undo = undos.begin(scope);
+  undo->keep(work / "edited", look(work / "edited"), {.exists = true, .content = "1\n"});
+  undo->save();
+  work.write("edited", "1\n");
+  work.git({"reset", "-q"});
+  work.write("his", "");
+  work.git({"add", "his"});
+  undos.bring_back("chat", scope.id);
+  EXPECT_EQ(work.git({"diff", "--cached", "--name-status", "--no-renames"}),
+            "M\tedited\nA\there\nA\this\nD\tmoved");
+}
+
 // What goes back may have been one line of several that he has corrected since.
 TEST(Undos, BringBackAllButTheLinesThatAreHisByNow) {
   const TemporaryDirectory work, files;

@@ -495,7 +495,6 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   done.left = std::move(files.plan.left);
   done.undo = files.undo;
   done.left.merge(changed_branches(files.work));
-  done.left.merge(still_parked(files.work.workspace, files.work.parked));
   done.head_then = files.work.former_head();
   const CancelShield shield;
   const fs::path& workspace = files.work.workspace;
@@ -510,6 +509,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       if (request.is_strict) throw Failure(reason);
       done.left.emplace(entry, reason);
     }
+    done.left.merge(still_parked(workspace, files.work.parked));
     const auto writing = reviews_.user_writes().begin(places);
     // Somebody has saved these just now.
     for (const fs::path& file : journals_.apply(plan)) {

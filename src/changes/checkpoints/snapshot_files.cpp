@@ -286,11 +286,14 @@ std::string staged_id(const CheckpointFileRecord& file) {
   return has_text ? staged.substr(staged.find(' ') + 1) : "";
 }
 
-std::map<fs::path, std::string> give_back_staged(const CheckpointSnapshot& then) {
+std::map<fs::path, std::string> give_back_staged(const CheckpointSnapshot& then,
+                                                 const std::set<fs::path>& places) {
   std::map<fs::path, std::string> staged;
   std::vector<std::string> ids;
   for (const CheckpointFileRecord& it : then.files) {
-    if (it.staged) staged.emplace(fs::path(then.workspace_path) / it.path, *it.staged);
+    const fs::path place = fs::path(then.workspace_path) / it.path;
+    if (!it.staged || !places.contains(place)) continue;
+    staged.emplace(place, *it.staged);
     if (const std::string id = staged_id(it); !id.empty()) ids.push_back(id);
   }
   if (ids.empty() || !then.store) return staged;

@@ -292,6 +292,8 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
     const auto now = it.moved_from.empty() ? taken.end() : taken.find(*it.file_path);
     if (now != taken.end()) taken.emplace(it.moved_from, now->second);
   }
+  const auto keys = std::views::keys(files);
+  const std::set<fs::path> places(keys.begin(), keys.end());
   std::map<fs::path, std::string> staged;
   std::map<std::string, std::map<fs::path, std::string>> before;  // by turns
   attempt("changes", "What was staged before isn't known", [&] {
@@ -303,7 +305,7 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
       const auto& turn = it.records.front()->turn_id;
       if (!turn) continue;
       const auto [then, is_new] = before.try_emplace(*turn);
-      if (is_new) then->second = review.staged_before(noted.session_id, *turn);
+      if (is_new) then->second = review.staged_before(noted.session_id, *turn, places);
       if (const auto known = then->second.find(place); known != then->second.end()) {
         staged.insert(*known);
       }

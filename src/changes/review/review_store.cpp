@@ -521,10 +521,11 @@ fs::path OpenReview::blob_path(const std::string& blob_id) const {
 }
 
 std::map<fs::path, std::string> OpenReview::staged_before(const std::string& session_id,
-                                                          const std::string& turn_id) const {
+                                                          const std::string& turn_id,
+                                                          const std::set<fs::path>& places) const {
   if (!store_.checkpoints_ || scope_.is_remote) return {};
   const auto then = store_.checkpoints_->before_turn(session_id, turn_id);
-  return then ? give_back_staged(*then) : std::map<fs::path, std::string>();
+  return then ? give_back_staged(*then, places) : std::map<fs::path, std::string>();
 }
 
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {

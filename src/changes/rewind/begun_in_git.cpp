@@ -132,8 +132,13 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     StagedThen then = staged_then(work, left);
     // Of the others somebody else may have staged what the turns have written.
     FilePaths others(files.begin(), files.end());
-    for (const auto& [path, staged] : then.files) others.erase(path);
-    StagedBefore before = give_back_staged(work.moments.front());
+    std::set<fs::path> places;
+    for (const std::string& path : others) places.insert(work.workspace / path);
+    for (const auto& [path, staged] : then.files) {
+      places.insert(work.workspace / path);
+      others.erase(path);
+    }
+    StagedBefore before = give_back_staged(work.moments.front(), places);
     const auto stage_rest = [&](const std::string& path) {
       const fs::path place = work.workspace / path;
       if (is_there(place)) before.emplace(place, staged_as_it_is(work.workspace, place));

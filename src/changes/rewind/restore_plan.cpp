@@ -646,7 +646,14 @@ class Planner {
       for (const TurnStep& it : edits) known.insert(it.after);
     }
     for (const auto& [path, steps] : work_.others) {
-      if (!is_there_itself(work_.workspace, path)) saved.insert(steps.back().after);
+      const auto change = changes_.find(path);
+      const bool comes = change != changes_.end() && change->second.content;
+      const std::string& text = steps.back().after;
+      if (comes && digest_of({.exists = true, .content = change->second.content()}) == text) {
+        known.insert(text);
+      } else if (!is_there_itself(work_.workspace, path)) {
+        saved.insert(text);
+      }
     }
     const auto is_older = [&](const fs::path& place) {
       const std::uint64_t born = born_at(place);

@@ -1157,6 +1157,26 @@ TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
                                    testing::Pair("taken", "by the user\n")));
 }
 
+// Another chat has edited the file right before a command moved it.
+TEST_F(Restore, LeavesAMovedFileOnlyWhereItWas) {
+  work.write("docs/f", "before\n");
+  sleep_for(std::chrono::milliseconds(20));
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(20));
+  TurnStep edit{.found_at_ms = change_time(work / "docs/f"), .before = digest_at(work / "docs/f")};
+  work.write("docs/f", "edited\n");
+  edit.begun_at_ms = edit.ended_at_ms = change_time(work / "docs/f");
+  edit.after = digest_at(work / "docs/f");
+  std::ofstream(data / "edited") << "edited\n";
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(work / "docs", work / "texts");
+  RetiredWork done = since(then);
+  done.others["docs/f"] = {edit};
+  done.accepted[edit.after] = {.digest = edit.after, .blob = data / "edited"};
+  apply(plan_restore(done));
+  EXPECT_THAT(files_of(work.path()), testing::ElementsAre(testing::Pair("docs/f", "edited\n")));
+}
+
 // Nobody else has its text.
 TEST_F(Restore, KeepsWhatWasMovedOutOfAnIgnoredFolder) {
   work.write(".gitignore", "photos/\n");

@@ -134,17 +134,6 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
   if (record) fs::remove(*record);
 }
 
-using Facts = struct statx;
-Facts look_at(const fs::path& place) {
-  Facts found = {};
-  ::statx(AT_FDCWD, place.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &found);
-  return found;
-}
-
-IndexedFile::Moment moment_of(const statx_timestamp& time) {
-  return {static_cast<std::uint32_t>(time.tv_sec), time.tv_nsec};
-}
-
 // The names, each with a zero byte, of files in a working tree that have lost what git has written
 // there, but for whole blocks of the disk. Git notes in its index when that was and how much, and
 // these still have the same times. Stopped before that, it leaves the index `locked`, and files

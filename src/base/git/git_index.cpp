@@ -1,5 +1,6 @@
 #include "base/git/git_index.h"
 
+#include <fcntl.h>
 #include <limits.h>
 
 #include <algorithm>
@@ -67,7 +68,7 @@ bool visit_files(std::string_view index, std::size_t id,
     file.name.replace(file.name.size() - dropped, dropped, rest.substr(begin, end - begin));
     // Git goes by the length that is noted, and no file has a longer name.
     const bool is_whole = (flags & kLength) == std::min<std::size_t>(file.name.size(), kLength);
-    if (!is_whole || file.name.size() > PATH_MAX || !visit(file)) return false;
+    if (!is_whole || (file.name.size() <= PATH_MAX && !visit(file))) return false;
     rest.remove_prefix(next);
   }
   return true;
@@ -75,16 +76,30 @@ bool visit_files(std::string_view index, std::size_t id,
 
 }  // namespace
 
-bool visit_index(const std::filesystem::path& own,
-                 const std::function<bool(const IndexedFile&)>& visit) {
+std::vector<std::filesystem::path> index_files(const std::filesystem::path& own) {
   std::vector<std::filesystem::path> files = entries_in(own);
   std::erase_if(files, [](const std::filesystem::path& it) {
     const std::string name = it.filename();
     return name != "index" && !name.starts_with("sharedindex.");
   });
+  return files;
+}
+
+Facts look_at(const std::filesystem::path& place) {
+  Facts found = {};
+  ::statx(AT_FDCWD, place.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &found);
+  return found;
+}
+
+IndexedFile::Moment moment_of(const statx_timestamp& time) {
+  return {static_cast<std::uint32_t>(time.tv_sec), time.tv_nsec};
+}
+
+bool visit_index(const std::filesystem::path& own,
+                 const std::function<bool(const IndexedFile&)>& visit) {
   const auto format = git_setting(settings_directory(own) / "config", "extensions", "objectformat");
   std::size_t room = kLargest;
-  for (const std::filesystem::path& file : files) {
+  for (const std::filesystem::path& file : index_files(own)) {
     const auto text = readable_file(file, room);
     if (text) room -= text->size();
     if (!text || !visit_files(*text, format == "sha256" ? 32 : 20, visit)) return false;
@@ -100,6 +115,13 @@ std::vector<std::string> submodules_in(const std::filesystem::path& own) {
       if (it.is_submodule()) names.push_back(it.name);
       return true;
     });
+    // In the newer part of a split index git leaves out names that the older part has.
+    if (std::erase(names, "") > 0) {
+      visit_index(own, [&](const IndexedFile& it) {
+        names.push_back(it.name);
+        return true;
+      });
+    }
     return names;
   });
 }

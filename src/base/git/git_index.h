@@ -1,6 +1,8 @@
 // What git's index says of its files, read without git.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <compare>
 #include <cstdint>
 #include <filesystem>
@@ -29,6 +31,14 @@ struct IndexedFile {
   bool is_submodule() const { return mode >> 12 == 0xE; }
   bool is_regular() const { return mode >> 12 == 0x8; }
 };
+
+// The index in that directory of a repository, and those from which git takes a part of it.
+std::vector<std::filesystem::path> index_files(const std::filesystem::path& own);
+
+// What the disk says of a file or link; nothing but zeros where there is none.
+using Facts = struct statx;
+Facts look_at(const std::filesystem::path& place);
+IndexedFile::Moment moment_of(const statx_timestamp& time);
 
 // Of the index in that directory of a repository, if there is one, and of those from which git
 // takes a part of it. `visit` says whether to go on. Gives whether it has seen all: what can't be

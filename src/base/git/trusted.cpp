@@ -1,12 +1,10 @@
 #include "base/git/trusted.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <regex>
 #include <set>
 #include <string_view>
@@ -37,36 +35,32 @@ fs::path& notes() {
   return directory;
 }
 
-// Others on this machine may have made it around his folders, or root in a container; and a disk
-// that somebody plugs in brings files with all that its index says of them.
-bool is_users_own(const fs::path& index) {
-  const char* const home = std::getenv("HOME");
-  struct stat file, own;
-  return ::stat(index.c_str(), &file) == 0 && file.st_uid == ::geteuid() &&
-         std::ranges::any_of(std::array<fs::path, 2>{home ? home : "", fs::temp_directory_path()},
-                             [&](const fs::path& place) {
-                               return ::stat(place.c_str(), &own) == 0 && own.st_dev == file.st_dev;
-                             });
+// Whether git has written that file where it lies, for the user and on the disk that has his data.
+// What was unpacked has an older time than that, or one that is still to come; and what is a link
+// to the index of another repository is older than the folder around it.
+bool is_written_here(const fs::path& index) {
+  const Facts file = look_at(index), folder = look_at(index.parent_path()), data = look_at(notes());
+  const bool is_on_his_disk = data.stx_mode == 0 || (file.stx_dev_major == data.stx_dev_major &&
+                                                     file.stx_dev_minor == data.stx_dev_minor);
+  return is_on_his_disk && S_ISREG(file.stx_mode) && file.stx_uid == ::geteuid() &&
+         std::ranges::is_sorted(std::array{moment_of(folder.stx_btime), moment_of(file.stx_btime),
+                                           moment_of(file.stx_mtime), moment_of(file.stx_ctime)});
 }
 
-// Whether git has worked with the files there, on this machine: the index has the moments at which
-// they got there. Whoever packs a repository doesn't know these.
+// Whether git has worked with the files there, on this machine: the index has their numbers on the
+// disk, and the moments at which they got there. Whoever packs a repository doesn't know these.
 bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
+    const bool is_its_own = git.own == git.top / ".git" || git.own.filename() != ".git";
+    if (!is_its_own || !std::ranges::all_of(index_files(git.own), is_written_here)) return false;
     bool is_known = false;
     visit_index(git.own, [&](const IndexedFile& it) {
-      const fs::path file = git.top.native() + '/' + it.name;
-      struct stat status;
-      if (::lstat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return true;
-      const IndexedFile::Moment changed{static_cast<std::uint32_t>(status.st_ctim.tv_sec),
-                                        static_cast<std::uint32_t>(status.st_ctim.tv_nsec)};
-      if (changed.nanoseconds == 0 || it.changed != changed) return true;
-      // Links lead to files of other repositories, and to what their indexes say of these.
-      std::error_code error;
-      const fs::path folder = file.parent_path();
-      is_known = status.st_nlink == 1 && fs::canonical(folder, error) == folder;
+      const Facts file = look_at(git.top.native() + '/' + it.name);
+      is_known = S_ISREG(file.stx_mode) && file.stx_ctime.tv_nsec != 0 &&
+                 moment_of(file.stx_ctime) == it.changed &&
+                 static_cast<std::uint32_t>(file.stx_ino) == it.inode;
       return !is_known;
     });
     return is_known;
@@ -94,12 +88,12 @@ bool is_new(const fs::path& repository) {
   }
   const std::string rest = R"([^\\\x00-\x1f]*\n)";
   const std::string own =
-      R"(\[(core|user)\]\n|\t(repositoryformatversion|filemode|bare|logallrefupdates) = \w+\n)";
+      R"(\[(core|user|commit)\]\n|\t(repositoryformatversion|filemode|bare|logallrefupdates|gpgsign) = \w+\n)";
   const std::string server =
-      R"(\[remote "origin"\]\n\turl = (https://|ssh://|\w+@[\w.-]+:))" + rest + R"(\tfetch = )" +
-      rest + R"((\[branch "\w+"\]\n\tremote = origin\n\tmerge = refs/heads/\w+\n)?)";
+      R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|\w+@[\w.-]+:))" + rest + R"(\tfetch = )" +
+      rest + R"((\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
   static const auto& harmless =
-      *new std::regex("(" + own + R"(|\t(name|email) = )" + rest + "|" + server + ")*");
+      *new std::regex("(" + own + R"(|\t(name|email|signingkey) = )" + rest + "|" + server + ")*");
   const auto settings = readable_file(repository / "config", 1 << 12);
   return settings && std::regex_match(*settings, harmless);
 }
@@ -119,10 +113,15 @@ bool is_linked(const GitDirectories& git) {
   return found && found->is_first() && is_trusted(*found, Trusted::for_good);
 }
 
+fs::path note_of_safe(const fs::path& directory) {
+  return notes() / sha256_hex("safe " + directory.native());
+}
+
 bool is_named_by_the_user(const fs::path& place) {
   return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
     return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
-      return named == "*" || directory_without_slashes(named) == place.native();
+      return named == "*" || (directory_without_slashes(named) == place.native() &&
+                              !fs::exists(note_of_safe(place)));
     });
   });
 }
@@ -134,8 +133,7 @@ GitDirectories without_links(const GitDirectories& git) {
 // Another one at the same place has another, but not one that is renamed. On a disk that doesn't
 // know when it was made it has one by its place.
 std::string name_of(const GitDirectories& git) {
-  struct statx status = {};
-  ::statx(AT_FDCWD, git.own.c_str(), 0, STATX_INO | STATX_BTIME, &status);
+  const Facts status = look_at(git.own);
   const bool is_there = git.own == git.top || git.own.parent_path() == git.top;
   const bool has_birth = (status.stx_mask & STATX_BTIME) != 0;
   return sha256_hex((is_there ? "" : git.top.native()) + '\n' + std::to_string(status.stx_ino) +
@@ -164,8 +162,7 @@ bool is_trusted(const GitDirectories& named, Trusted how) try {
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   const bool is_noted = !notes().empty() && fs::exists(notes() / name);
-  if (is_noted || (is_users_own(git.own / "index") && has_worked(git)) ||
-      is_named_by_the_user(git.top) || is_linked(git)) {
+  if (is_noted || has_worked(git) || is_named_by_the_user(git.top) || is_linked(git)) {
     note(git);
     return true;
   }
@@ -198,6 +195,10 @@ bool keep_trust_in(const fs::path& directory, bool makes_it) {
     notes() = directory;
   });
   return is_new;
+}
+
+void note_safe_directory(const fs::path& directory) {
+  if (!notes().empty()) create_file(note_of_safe(directory), "", kOwnerOnly);
 }
 
 void trust(const fs::path& directory) {

@@ -32,4 +32,8 @@ bool keep_trust_in(const std::filesystem::path& directory, bool makes_it = true)
 // worked there before.
 void trust(const std::filesystem::path& directory);
 
+// Notes that git itself is to open what lies there now, whoever owns it. It says nothing of what
+// lies there later, though the directory stands among the user's safe ones from now on.
+void note_safe_directory(const std::filesystem::path& directory);
+
 }  // namespace brask

@@ -75,7 +75,7 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"git clone -q . ../clone", "clone"},
            {"git clone -q --filter=blob:none file://$PWD ../partial", "partial"},
            {"git clone -q --separate-git-dir ../parts . ../apart", "apart"},
-           {"mkdir ../disk; git clone -q . ../far; mv ../far/.git ../disk; ln -s ../disk/.git "
+           {"mkdir ../disk; git clone -q . ../far; mv ../far/.git ../disk/g; ln -s ../disk/g "
             "../far/.git",
             "far"},
            {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub", "super/sub"},
@@ -89,7 +89,9 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
             "user.email a@b; mkdir .git/refs/brask",
             "new"},
            {"mkdir ../first; cd ../first; git init -q; git remote add origin ssh://host/x; git "
-            "config branch.main.remote origin; git config branch.main.merge refs/heads/main",
+            "config branch.my/main.remote origin; git config branch.my/main.merge "
+            "refs/heads/my/main; "
+            "git remote add upstream http://host/x; git config user.signingkey A",
             "first"}}) {
     sh(made);
     EXPECT_TRUE(is_open(place)) << made;
@@ -141,7 +143,15 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            {"cp -a . ../o; ln -f a .git/index ../o; mv ../o/index ../o/.git", "o"},
            {"cp -a .git a ../other/b; ln -s . ../other/b/b; ln -s ../../.git/index "
             "../other/b/.git/sharedindex.x",
-            "other/b"}}) {
+            "other/b"},
+           // A folder of the user's own was moved there, and the names are the same.
+           {"mkdir -p ../s/.git; cp -a .git/* ../s/.git; ln -sf ../../other/.git/index ../s/.git; "
+            "mv ../other/b ../s",
+            "s"},
+           {"mkdir ../t; echo gitdir: ../other/.git > ../t/.git; mv ../s/b ../t", "t"},
+           // Somebody else has worked on a copy, and sends it back.
+           {"cp -a .git ../git; rm -r .git; mv ../git .git; echo 9 >> .git/config",
+            "repository"}}) {
     sh(unpacked);
     EXPECT_FALSE(is_open(place)) << unpacked;
   }

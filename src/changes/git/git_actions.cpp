@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/files/directory_tree.h"
+#include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/json/certain_boolean.h"
@@ -170,6 +171,15 @@ GitAction add_files(const PanelGit& git, const Json& params) {
     action.arguments.emplace_back("-u");
   } else {
     if (files.empty()) throw Failure("No files specified to add");
+    const Texts strange = strange_repositories(git);
+    const auto inner = std::ranges::find_if(strange, [&](const std::string& it) {
+      return std::ranges::any_of(files, [&](const std::string& file) {
+        return is_within(it, directory_without_slashes(file));
+      });
+    });
+    if (inner != strange.end()) {
+      throw Failure("Failed to add files: " + *inner + " is somebody else's repository");
+    }
     action.note = pass_over_submodules(git, files, true);
     action.paths = std::move(files);
   }

@@ -44,8 +44,10 @@ GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, boo
     throw Failure("Cannot create a worktree before the repository has an initial commit");
   }
   const std::string place = folder_for_worktrees(git) / ("wt-" + new_hex_id());
-  std::vector<std::string> arguments = {"worktree", "add", "--", place, branch};
-  if (new_branch) arguments = {"worktree", "add", "-b", branch, "--", place};
+  std::vector<std::string> arguments = {"-c", "core.hooksPath=" + git.own_hooks(), "worktree",
+                                        "add"};
+  if (new_branch) arguments.insert(arguments.end(), {"-b", branch, "--", place});
+  if (!new_branch) arguments.insert(arguments.end(), {"--", place, branch});
   git.text("Failed to add worktree", std::move(arguments), {.changes = true});
   return {.path = place, .branch = branch, .head = PanelGit(place).resolve_commit("HEAD")};
 }

@@ -94,6 +94,16 @@ bool PanelGit::has_reference(const std::string& name) const {
   return run({"show-ref", "--verify", "--quiet", name}).status.success();
 }
 
+std::string PanelGit::own_hooks() const {
+  const auto tree = tree_around();
+  const auto first = tree ? first_tree(tree->shared) : std::nullopt;
+  const Output found = run_git(first ? first->native() : directory_,
+                               {"rev-parse", "--path-format=absolute", "--git-path", "hooks"},
+                               {.runs = ItsPrograms::all});
+  const std::string_view path = std::string_view(found.text).substr(0, found.text.find('\n'));
+  return path.starts_with('/') ? std::string(path) : "/dev/null";
+}
+
 bool PanelGit::may_be_sparse() const {
   const auto tree = tree_around();
   std::error_code error;

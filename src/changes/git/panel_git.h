@@ -66,6 +66,9 @@ class PanelGit {
   std::optional<std::string> head() const;
   // By its full name, such as "refs/heads/main".
   bool has_reference(const std::string& name) const;
+  // The folder of the project's hooks. Its settings may name one of the working tree, and in a new
+  // one that is whatever the branch brings, which may be a stranger's.
+  std::string own_hooks() const;
   // Not when git has no rules by which it could leave out some of the files here.
   bool may_be_sparse() const;
   // Throws when git would never give a branch that name.

@@ -102,6 +102,7 @@ Json trust_repository(const PanelGit& git) {
   const auto present = trusted_entries(settings);
   for (const std::string& entry : candidates) {
     if (std::ranges::find(present, entry) == present.end()) {
+      note_safe_directory(entry);
       settings.text("Failed to trust Git repository",
                     {"config", "--global", "--add", "safe.directory", entry}, {.changes = true});
       added.emplace_back(entry);

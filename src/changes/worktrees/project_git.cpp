@@ -60,14 +60,6 @@ bool is_own_branch(std::string_view name) {
   return name.starts_with("brask/") || name.starts_with("brask-work/");
 }
 
-std::string own_hooks(const std::string& root) {
-  const Output found =
-      project_git(root, {"rev-parse", "--path-format=absolute", "--git-path", "hooks"},
-                  {.runs = ItsPrograms::all});
-  const std::string_view path = std::string_view(found.text).substr(0, found.text.find('\n'));
-  return path.starts_with('/') ? std::string(path) : "/dev/null";
-}
-
 void keep_apart(const std::string& worktree) {
   if (is_missing(worktree)) return;
   attempt("changes",
@@ -84,8 +76,8 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const bool has_branch = branch && branch_exists(root, *branch);
   const TreeInTheMaking record(path);
   const Output added = project_git(root,
-                                   {"-c", "core.hooksPath=" + own_hooks(root), "worktree", "add",
-                                    "--", path, has_branch ? *branch : commit},
+                                   {"-c", "core.hooksPath=" + PanelGit(root).own_hooks(),
+                                    "worktree", "add", "--", path, has_branch ? *branch : commit},
                                    {.changes = true, .runs = ItsPrograms::all});
   const CancelShield shield;
   const auto reason = [](const Output& output) {

@@ -39,10 +39,6 @@ std::string free_branch(const std::string& root, std::string name);
 // Whether we have given a branch that name.
 bool is_own_branch(std::string_view name);
 
-// The folder of the project's hooks. Its settings may name one of the working tree, and in a new
-// one that is whatever the branch brings, which may be a stranger's.
-std::string own_hooks(const std::string& root);
-
 // Makes a working tree, and sets it apart (base/git/apart_tree): on that branch, if one is named,
 // which begins at the commit when it isn't there yet. Only hooks of the project itself run. One
 // that complains afterwards changes nothing. Where the tree isn't whole, or gets no such branch, it

@@ -83,7 +83,7 @@ bool wants_signatures(const std::string& project) {
 }
 
 bool has_message_hook(const std::string& project) {
-  return ::access((own_hooks(project) + "/commit-msg").c_str(), X_OK) == 0;
+  return ::access((PanelGit(project).own_hooks() + "/commit-msg").c_str(), X_OK) == 0;
 }
 
 // The message as the project's hook leaves it.

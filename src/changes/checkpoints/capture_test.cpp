@@ -475,6 +475,17 @@ TEST(OwnRepository, IsMendedWhenGitRefusesIt) {
   }
 }
 
+// It has the checkpoints of all chats.
+TEST(OwnRepository, StaysWhereGitCanMakeNoOtherOne) {
+  const TemporaryDirectory data;
+  fs::create_directory(data / "unknown.git");
+  std::ofstream(data / "unknown.git/text") << "1";
+  for (int tries = 0; tries < 2; ++tries) {
+    EXPECT_THROW(mend_own_repository(data.path(), "unknown"), std::exception);
+    EXPECT_TRUE(fs::exists(data / "unknown.git/text"));
+  }
+}
+
 // Whoever deletes a chat wants nothing of it to stay, and all of the others.
 TEST(OwnRepository, ErasesWhatOnlyADeletedSessionHad) {
   const TestRepository work;

@@ -202,6 +202,10 @@ bool mend_own_repository(const fs::path& directory, const std::string& format) {
   const auto alone = lock_directory(directory);
   if (is_taken_by_git(repository)) return false;
   log_warning("changes", "Git refuses the checkpoints in " + repository.string());
+  // Where it can't make a new repository either, the fault isn't in this one.
+  const fs::path fresh = directory / (format + ".new");
+  fs::remove_all(fresh);
+  make_repository(fresh, format);
   // Git writes these two anew, and no checkpoint is in them.
   for (const char* const name : {"HEAD", "config"}) fs::remove_all(repository / name);
   try {
@@ -209,11 +213,13 @@ bool mend_own_repository(const fs::path& directory, const std::string& format) {
   } catch (const GitError&) {
     // There is another way.
   }
-  if (is_taken_by_git(repository)) return true;
-  const fs::path aside = directory / (format + ".damaged");
-  fs::remove_all(aside);
-  fs::rename(repository, aside);
-  make_repository(repository, format);
+  if (!is_taken_by_git(repository)) {
+    const fs::path aside = directory / (format + ".damaged");
+    fs::remove_all(aside);
+    fs::rename(repository, aside);
+    fs::rename(fresh, repository);
+  }
+  fs::remove_all(fresh);
   return true;
 }
 

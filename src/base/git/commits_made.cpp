@@ -10,7 +10,7 @@
 namespace brask {
 
 MadeCommits commits_made(const std::filesystem::path& workspace,
-                         const std::function<bool(std::uint64_t)>& counts) {
+                         const std::function<bool(std::string_view, std::uint64_t)>& counts) {
   // "{id} {author and date} HEAD@{1700000000} commit (amend): Message"
   const Output log = run_git(workspace, {"log", "-g", "--no-show-signature", "--date=unix",
                                          "--format=%H%x09%ae %at%x09%gd%x09%gs", "HEAD", "--"});
@@ -23,7 +23,7 @@ MadeCommits commits_made(const std::filesystem::path& workspace,
     constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
     const bool is_made =
         std::ranges::any_of(kMaking, [&](auto how) { return line.starts_with(how); });
-    if (!is_made || !time || !counts(*time)) continue;
+    if (!is_made || !time || !counts(id, *time)) continue;
     made.emplace(id);
     // Others may have the commit that was picked.
     if (line.starts_with("commit")) made.emplace(author);

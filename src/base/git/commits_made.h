@@ -6,15 +6,16 @@
 #include <functional>
 #include <set>
 #include <string>
+#include <string_view>
 
 namespace brask {
 
-// By git's log of where a working tree stood, the commits that were made there at times, in
-// seconds, for which `counts` is true. Each is there by its id and by its author and date, which it
-// keeps when it is rebased.
+// By git's log of where a working tree stood, those commits that were made there and for which
+// `counts` is true, by their ids and times, in seconds. Each is there by its id and by its author
+// and date, which it keeps when it is rebased.
 using MadeCommits = std::set<std::string, std::less<>>;
 MadeCommits commits_made(const std::filesystem::path& workspace,
-                         const std::function<bool(std::uint64_t)>& counts);
+                         const std::function<bool(std::string_view, std::uint64_t)>& counts);
 
 // All others that have come between two commits, but for merges, one id a line. The older was there
 // at that moment, in seconds: if nobody has it any more, what is younger counts. Throws GitError.

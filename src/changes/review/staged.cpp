@@ -140,8 +140,8 @@ std::optional<std::string> current_commit(const fs::path& directory) {
 
 std::set<std::string, std::less<>> staged_files(const fs::path& top) {
   std::set<std::string, std::less<>> paths;
-  const std::string names = git_bytes(
-      top, {"diff-index", "--cached", "--name-only", "-z", "--no-renames", base_of(top)});
+  const std::string names =
+      git_bytes(top, {"diff-index", "--cached", "--name-only", "-z", "--no-renames", base_of(top)});
   for (const std::string_view path : split_records(names)) paths.emplace(path);
   return paths;
 }

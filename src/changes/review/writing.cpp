@@ -59,7 +59,7 @@ std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
   const auto now = current_commit(root);
   if (!now || now == head) return files;
   const std::uint64_t begin = moment / 1000;
-  const auto made = commits_made(root, [&](std::uint64_t time) { return time >= begin; });
+  const auto made = commits_made(root, [&](auto, std::uint64_t time) { return time >= begin; });
   for (const std::string& it :
        files_in_commits(root, commits_of_others(root, head, *now, begin, made)))
     files.insert(git->top / it);

@@ -10,8 +10,9 @@
 
 namespace brask {
 
-// The branches that commands of the turns have made, moved or deleted, by what a user may call them,
-// and how he takes that back. Commits on the current one take nothing away, and aren't told here.
+// The branches that commands of the turns have made, moved or deleted, by what a user may call
+// them, and how he takes that back. Commits on the current one take nothing away, and aren't told
+// here.
 std::map<std::string, std::string> changed_branches(const RetiredWork& work);
 
 // Gives the index back what it had of files of which the turns have staged something else, or

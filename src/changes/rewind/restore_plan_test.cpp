@@ -964,7 +964,6 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
         "for tree in . $OLDPWD; do cd $tree; sed -i 1s/^/theirs/ price; echo theirs > new; "
         "git add .; git -c user.name=B commit -qm Theirs; done; "
         "git config user.email a@b; git switch -q main");
-    sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
     const auto before = capture("before");
     in_shell(it.command);
     RetiredWork done = since(before);

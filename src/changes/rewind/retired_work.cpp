@@ -270,8 +270,27 @@ bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
 }
 
 MadeCommits RetiredWork::made_by_commands() const {
-  return commits_made(workspace, [&](std::uint64_t second) {
-    return ran_unseen(second * 1000, second * 1000 + 999);
+  // Git notes whole seconds. What a branch had before a command began wasn't made by that.
+  std::map<std::string, std::uint64_t, std::less<>> there;  // since when at the latest
+  std::string known_ones = "^" + moments.front().git_head.value_or("HEAD") + "\n";
+  for (const CheckpointSnapshot& moment : moments) {
+    std::string question = known_ones, now;
+    for (const auto& [name, commit] : moment.branches) {
+      question += commit + "\n";
+      now += "^" + commit + "\n";
+    }
+    if (now.empty() || now == known_ones) continue;
+    const Output ids = run_git(workspace, {"rev-list", "--stdin"}, {.input = std::move(question)});
+    for (const std::string_view id : split_lines(ids.text))
+      there.emplace(id, moment.captured_at_ms);
+    known_ones = std::move(now);
+  }
+  return commits_made(workspace, [&](std::string_view id, std::uint64_t second) {
+    const std::uint64_t begin = second * 1000;
+    const auto known = there.find(id);
+    const std::uint64_t end =
+        known == there.end() ? begin + 999 : std::min(begin + 999, known->second - kClockTick - 1);
+    return begin <= end && ran_unseen(begin, end);
   });
 }
 

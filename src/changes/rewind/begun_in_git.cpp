@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
@@ -33,6 +34,17 @@ struct StagedThen {
   FilePaths unclear;  // nobody can tell who has staged these
 };
 
+// Whether somebody had removed a file when its deletion was staged, and it has come back since. The
+// next commit would delete it.
+bool is_back(const RetiredWork& work, const std::string& path, const std::string& staged) {
+  if (!staged.starts_with(RawChange::kNone) || !is_there(work.workspace / path)) return false;
+  return std::ranges::any_of(work.moments, [&](const CheckpointSnapshot& moment) {
+    return std::ranges::any_of(moment.files, [&](const CheckpointFileRecord& it) {
+      return it.path == path && it.deleted && it.in_index() == staged;
+    });
+  });
+}
+
 // Whoever has staged anything since has decided on it.
 StagedThen staged_then(const RetiredWork& work, const std::map<std::string, std::string>& left) {
   StagedThen then;
@@ -55,7 +67,8 @@ StagedThen staged_then(const RetiredWork& work, const std::map<std::string, std:
     };
     const auto last = std::find_if(past.changes.rbegin(), past.changes.rend(), is_others);
     if (last != past.changes.rbegin()) {
-      then.files.emplace(path, std::prev(last)->before.text);
+      const std::string& staged = std::prev(last)->before.text;
+      if (!is_back(work, path, staged)) then.files.emplace(path, staged);
     } else if (last->whose == Whose::unclear && !now.empty()) {
       then.unclear.insert(path);
     }

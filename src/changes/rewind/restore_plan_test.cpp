@@ -803,6 +803,26 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
   }
 }
 
+// Another chat has staged it and gone back since. The next commit would delete the file.
+TEST_F(Restore, StagesNoDeletionOfAFileThatIsBack) {
+  work.write("f", "1");
+  work.commit();
+  RetiredWork done{.workspace = work.path(), .moments = {capture("then")}};
+  work.git({"rm", "-q", "f"});
+  done.moments.push_back(capture("removed"));
+  sleep_for(std::chrono::milliseconds(20));
+  const std::uint64_t begin = change_time_from_now();
+  work.git({"reset", "-q"});
+  done.moments.push_back(capture("reset"));
+  done.unseen = {{begin, done.moments.back().captured_at_ms}};
+  work.git({"checkout", "f"});
+  done.add_now(capture("now"));
+  RestorePlan plan = plan_restore(done);
+  apply(plan);
+  tidy_index(done, {}, plan.left);
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "");
+}
+
 // All of these hold what another chat has written, and all but one also what a command has done to
 // them, before or after it.
 TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {

@@ -84,12 +84,14 @@ struct Place {
   }
 };
 
-// Whatever the settings of a repository have git start, it changes nothing and reaches nobody.
-void keep_to_looking(Command& command, const GitOptions& options) {
+// Whatever the settings of a repository have git start, it changes no more than an index, and
+// reaches nobody.
+void keep_to_looking(Command& command, const GitOptions& options, const Place& place) {
   if (!Cage::exists()) return;
   const auto cage = std::make_shared<Cage>(
       [](const fs::path&) { return Cage::Shown::all; }, false,
-      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects});
+      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects,
+                            options.changes && place.repository ? place.repository->own : ""});
   command.environment["TMPDIR"] = cage->scratch();
   // Git LFS writes down what it compares.
   add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
@@ -145,7 +147,8 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   command.arguments = std::move(all);
   command.directory = begins_at_top ? top : place.directory;
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
-  if (!options.changes && !(options.may_fetch && may_lack_files)) keep_to_looking(command, options);
+  const bool is_bidden = options.may_fetch && (options.changes || may_lack_files);
+  if (!is_bidden) keep_to_looking(command, options, place);
   if (const auto strange = place.repository ? strange_part(*place.repository) : std::nullopt) {
     command.program = "sh";
     command.arguments = {

@@ -53,12 +53,16 @@ bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    const bool is_its_own = git.own == git.top / ".git" || git.own.filename() != ".git";
+    // Whatever says so here, it may belong to another tree.
+    const fs::path named = linked_top(git.own).value_or("");
+    const bool is_its_own = named.empty()
+                                ? git.own == git.top / ".git" || git.own.filename() != ".git"
+                                : named == git.top || !fs::exists(named);
     if (!is_its_own || !std::ranges::all_of(index_files(git.own), is_written_here)) return false;
     bool is_known = false;
     visit_index(git.own, [&](const IndexedFile& it) {
       const Facts file = look_at(git.top.native() + '/' + it.name);
-      is_known = S_ISREG(file.stx_mode) && file.stx_ctime.tv_nsec != 0 &&
+      is_known = S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_ctime.tv_nsec != 0 &&
                  moment_of(file.stx_ctime) == it.changed &&
                  static_cast<std::uint32_t>(file.stx_ino) == it.inode;
       return !is_known;

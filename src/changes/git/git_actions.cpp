@@ -315,16 +315,10 @@ GitAction push(const PanelGit& git, const Json& params) {
   append(arguments, with_others(git));
   arguments.emplace_back("push");
   if (force == true) arguments.emplace_back("--force-with-lease");
+  // Some branch may have a submodule where one of these lies, and git would push from there as
+  // well.
+  if (!strange_repositories(git).empty()) arguments.emplace_back("--recurse-submodules=no");
   const Texts target = remote_target(git, remote, branch, true);
-  // Where the user has told git so, it also pushes in the submodules of all commits.
-  if (git.run({"config", "--get-regexp", R"(^(push\.recursesubmodules|submodule\.recurse)$)"})
-          .status.success()) {
-    const std::string source = target.back().substr(0, target.back().find(':'));
-    const bool is_named = git.has_reference(source);
-    const Output pushed = git.run({"log", "--raw", "-z", "--no-abbrev", "--no-renames", "-m",
-                                   "--format=", is_named ? source : "HEAD", "--not", "--remotes"});
-    git.refuse_strange_submodules("Failed to push", pushed.text);
-  }
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);
   return {

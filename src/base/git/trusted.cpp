@@ -121,11 +121,13 @@ fs::path note_of_safe(const fs::path& directory) {
   return notes() / sha256_hex("safe " + directory.native());
 }
 
+// To git that list is about owners alone: with "*" on it, it still says nothing of what he unpacks.
 bool is_named_by_the_user(const fs::path& place) {
+  const bool is_his_own = look_at(place).stx_uid == ::geteuid();
   return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
     return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
-      return named == "*" || (directory_without_slashes(named) == place.native() &&
-                              !fs::exists(note_of_safe(place)));
+      if (named == "*") return !is_his_own;
+      return directory_without_slashes(named) == place.native() && !fs::exists(note_of_safe(place));
     });
   });
 }

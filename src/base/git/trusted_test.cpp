@@ -191,6 +191,8 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   EXPECT_TRUE(is_open("second"));
   const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
   ::setenv("HOME", home.path().c_str(), 1);
+  sh("git config --global --add safe.directory '*'");
+  EXPECT_FALSE(is_open("copy"));
   sh("git config --global --add safe.directory " + (outside / "copy").native());
   EXPECT_TRUE(is_open("copy"));
   EXPECT_FALSE(is_open("third"));

@@ -197,6 +197,11 @@ void add_git_commands(Router& router, const FileRouting& routing) {
                         std::string(": another branch was checked out meanwhile"));
         }
       }
+      if (command.taking.changes_files || !action.fetch.empty()) {
+        // A submodule whose removal is only staged may come back.
+        git.refuse_strange_submodules(command.failure,
+                                      git.run({"diff-index", "--cached", "-R", "-z", "HEAD"}).text);
+      }
       refuse_to_lose_files(git, command.failure, std::move(action.writes));
       std::optional<Bringing> bringing;
       const bool commits = command.writes == GitWrites::committed;

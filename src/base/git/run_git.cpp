@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <filesystem>
+#include <span>
 #include <system_error>
 
 #include "base/files/read_file.h"
@@ -57,17 +58,25 @@ Environment environment_of(const GitOptions& options) {
   return environment;
 }
 
+// Whether git doesn't care for the repository around it. Who names another one has judged that.
+bool looks_for_none(const std::vector<std::string>& arguments) {
+  std::span<const std::string> rest = arguments;
+  while (rest.size() > 2 && rest[0] == "-c") rest = rest.subspan(2);
+  return !rest.empty() && (rest[0].starts_with("--git-dir=") || rest[0] == "init" ||
+                           (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
+}
+
 // Where git works, without links, and the repository that it finds there.
 struct Place {
   fs::path directory;
   std::optional<GitDirectories> repository;
 
-  explicit Place(const std::string& named) {
+  Place(const std::string& named, const std::vector<std::string>& arguments) {
     if (named.empty()) return;
     std::error_code error;
     directory = fs::canonical(named, error);
     if (error) throw std::system_error(error, named);
-    repository = nearest_repository(directory);
+    if (!looks_for_none(arguments)) repository = nearest_repository(directory);
   }
 
   fs::path shared() const { return repository ? repository->shared : ""; }
@@ -175,7 +184,8 @@ Output run_or_fail(const std::string& directory, std::vector<std::string> argume
 
 Command git_command(std::string directory, std::vector<std::string> arguments,
                     const GitOptions& options) {
-  return command_at(Place(std::move(directory)), std::move(arguments), options);
+  const Place place(directory, arguments);
+  return command_at(place, std::move(arguments), options);
 }
 
 Output run_git(std::string directory, std::vector<std::string> arguments,
@@ -187,7 +197,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .leave_rest_after = std::chrono::seconds(1),
       .grace = std::chrono::seconds(5),
   };
-  const Place place(std::move(directory));
+  const Place place(directory, arguments);
   Command command = command_at(place, std::move(arguments), options);
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                   : options.runs == ItsPrograms::all ? run(std::move(command), limits)

@@ -187,6 +187,13 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   keep_trust_in(notes.path());
   sh("touch b/HEAD; cp -a . ../copy; cp -a . ../second; cp -a . ../third");
   EXPECT_FALSE(is_open("copy"));
+  // Nobody asks for that one who works in another, or makes one.
+  const auto works = [&](std::vector<std::string> arguments) {
+    return run_git(outside / "copy", std::move(arguments), {.changes = true}).status.success();
+  };
+  EXPECT_TRUE(works({"--git-dir=" + (work / ".git").native(), "rev-parse", "HEAD"}));
+  EXPECT_TRUE(works({"-c", "a.b=c", "init", "-q", "--bare", "inner"}));
+  EXPECT_FALSE(works({"branch", "init"}));
   trust(outside / "second/b");
   EXPECT_TRUE(is_open("second"));
   const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";

@@ -16,6 +16,7 @@
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
+#include "base/process/open_files.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/git_then.h"
@@ -320,9 +321,15 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   };
   std::vector<Return> all;
   std::vector<Return*> changes;
+  // What these add would go into a file that is no more.
+  std::set<fs::path> being_written;
+  if (!machine) being_written = files_being_written(without_links(record.root));
   for (const KeptFile& it : record.files) all.push_back({&it});
   for (Return& it : all) {
     look_at(it, [&](const FileState& present, const FileState& wanted) {
+      if (being_written.contains(without_links(it.file->path))) {
+        throw Failure("Another program is writing it");
+      }
       const auto& names = it.file->names;
       undo->keep(it.file->path, present, wanted, {names.begin(), names.end()});
       changes.push_back(&it);

@@ -1,5 +1,7 @@
 #include "changes/review/undo.h"
 
+#include <fcntl.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -8,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
+#include "base/process/child.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -119,6 +122,26 @@ TEST(Undos, BringBackAllButTheLinesThatAreHisByNow) {
     undos.bring_back("chat", done.undo_id);
     EXPECT_EQ(read_file(file), his);
   }
+}
+
+// All that a server goes on to write would be lost.
+TEST(Undos, LeaveWhatAnotherProgramHasOpen) {
+  const TemporaryDirectory work, files;
+  const Undos undos(StorageRoots::from_user_root(files.path()));
+  const UndoScope scope{"chat", work.path()};
+  const auto undo = undos.begin(scope);
+  for (const char* name : {"log", "other"}) {
+    std::ofstream(work / name) << "agent\n";
+    undo->keep(work / name, look(work / name), {.exists = true, .content = "old\n"});
+    std::ofstream(work / name) << "old\n";
+  }
+  undo->save();
+  const Descriptor log(::open((work / "log").c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+  const Child server({.program = "sleep", .arguments = {"99"}, .write_to = log.get()});
+  EXPECT_THAT(undos.bring_back("chat", scope.id).reasons,
+              testing::ElementsAre(testing::Pair("log", testing::_)));
+  EXPECT_EQ(read_file(work / "log"), "old\n");
+  EXPECT_EQ(read_file(work / "other"), "agent\n");
 }
 
 }  // namespace

@@ -36,7 +36,11 @@ void check(int result) {
 }
 
 void expect(const FileState& expected, const RemoteHost* machine, const fs::path& place) {
-  if (!is_same(look(machine, place), expected)) throw FileConflict(FileConflict::Kind::changed);
+  const auto seen = machine ? std::nullopt : json_file_stamp(place);
+  // It takes its time to compare a large file.
+  if (!is_same(look(machine, place), expected) || (!machine && json_file_stamp(place) != seen)) {
+    throw FileConflict(FileConflict::Kind::changed);
+  }
 }
 
 // Readers see the old content or the new. What is expected there is looked for when the new one is

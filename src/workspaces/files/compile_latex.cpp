@@ -1,12 +1,14 @@
 #include "workspaces/files/compile_latex.h"
 
 #include <chrono>
+#include <memory>
 #include <system_error>
 #include <vector>
 
 #include "base/crypto/encoding.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/process/cage.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
@@ -71,6 +73,14 @@ Json compile_latex(const fs::path& source, const std::string& engine) {
                                     "-output-directory=" + build.path().string(), source});
   command.directory = source.has_parent_path() ? source.parent_path() : ".";
   command.pipe_output = command.pipe_errors = true;
+  // A document may have TeX start programs that write files, also behind links of the project.
+  if (Cage::exists()) {
+    const auto cage = std::make_shared<Cage>([](const fs::path&) { return Cage::Shown::all; },
+                                             false, std::vector<fs::path>{build.path()});
+    command.environment["TMPDIR"] = cage->scratch();
+    command.environment["VARTEXFONTS"] = cage->scratch();
+    command.cage = cage;
+  }
   const Output output = or_os_error(fill_in("Failed to execute '{}'", engine), [&] {
     return run(std::move(command), {.time = std::chrono::minutes(5)});
   });

@@ -7,6 +7,7 @@
 #include <span>
 #include <system_error>
 
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
@@ -96,7 +97,7 @@ struct Place {
 // Whatever the settings of a repository have git start, it changes no more than an index, and
 // reaches nobody.
 void keep_to_looking(Command& command, const GitOptions& options, const Place& place) {
-  if (!Cage::exists()) return;
+  if (!Cage::exists() || is_within(place.directory, "/dev")) return;  // a cage shows nothing there
   const auto cage = std::make_shared<Cage>(
       [](const fs::path&) { return Cage::Shown::all; }, false,
       std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects,

@@ -112,6 +112,8 @@ bool is_linked(const GitDirectories& git) {
   if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
     return false;
   }
+  // What all its trees share is noted with each.
+  if (is_trusted({git.shared, git.shared, git.shared}, Trusted::for_good)) return true;
   const auto first = first_tree(git.shared);
   const auto found = first ? named_directories(*first) : std::nullopt;
   return found && found->is_first() && is_trusted(*found, Trusted::for_good);

@@ -75,6 +75,7 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"git clone -q . ../clone", "clone"},
            {"git clone -q --filter=blob:none file://$PWD ../partial", "partial"},
            {"git clone -q --separate-git-dir ../parts . ../apart", "apart"},
+           {"git -C ../apart worktree add -q --detach --no-checkout ../apart-tree", "apart-tree"},
            {"mkdir ../disk; git clone -q . ../far; mv ../far/.git ../disk/g; ln -s ../disk/g "
             "../far/.git",
             "far"},

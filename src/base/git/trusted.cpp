@@ -42,7 +42,8 @@ bool is_written_here(const fs::path& index) {
   const Facts file = look_at(index), folder = look_at(index.parent_path()), data = look_at(notes());
   const bool is_on_his_disk = data.stx_mode == 0 || (file.stx_dev_major == data.stx_dev_major &&
                                                      file.stx_dev_minor == data.stx_dev_minor);
-  return is_on_his_disk && S_ISREG(file.stx_mode) && file.stx_uid == ::geteuid() &&
+  return is_on_his_disk && S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
+         file.stx_uid == ::geteuid() &&
          std::ranges::is_sorted(std::array{moment_of(folder.stx_btime), moment_of(file.stx_btime),
                                            moment_of(file.stx_mtime), moment_of(file.stx_ctime)});
 }
@@ -61,10 +62,13 @@ bool has_worked(const GitDirectories& git) {
     if (!is_its_own || !std::ranges::all_of(index_files(git.own), is_written_here)) return false;
     bool is_known = false;
     visit_index(git.own, [&](const IndexedFile& it) {
-      const Facts file = look_at(git.top.native() + '/' + it.name);
+      const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
+      const Facts file = look_at(place);
+      std::error_code error;
       is_known = S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_ctime.tv_nsec != 0 &&
                  moment_of(file.stx_ctime) == it.changed &&
-                 static_cast<std::uint32_t>(file.stx_ino) == it.inode;
+                 static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
+                 fs::canonical(folder, error) == folder;  // a link may lead to another tree
       return !is_known;
     });
     return is_known;

@@ -1,6 +1,7 @@
 #include "base/git/commits_made.h"
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 #include "base/git/run_git.h"
@@ -9,14 +10,23 @@
 
 namespace brask {
 
+namespace {
+
+// What a commit keeps when it is rebased. Agents in several working trees commit by the same name,
+// and may do so in the same second: so its subject belongs to it.
+constexpr std::string_view kOrigin = "%ae %at %f";
+
+}  // namespace
+
 MadeCommits commits_made(const std::filesystem::path& workspace,
                          const std::function<bool(std::string_view, std::uint64_t)>& counts) {
-  // "{id} {author and date} HEAD@{1700000000} commit (amend): Message"
-  const Output log = run_git(workspace, {"log", "-g", "--no-show-signature", "--date=unix",
-                                         "--format=%H%x09%ae %at%x09%gd%x09%gs", "HEAD", "--"});
+  // "{id} {origin} HEAD@{1700000000} commit (amend): Message"
+  const Output log = run_git(
+      workspace, {"log", "-g", "--no-show-signature", "--date=unix",
+                  "--format=%H%x09" + std::string(kOrigin) + "%x09%gd%x09%gs", "HEAD", "--"});
   MadeCommits made;
   for (std::string_view line : split_lines(log.text)) {
-    const std::string_view id = take_until('\t', line), author = take_until('\t', line);
+    const std::string_view id = take_until('\t', line), origin = take_until('\t', line);
     const std::string_view moment = take_until('\t', line);
     const auto time = parse_number<std::uint64_t>(
         moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
@@ -26,7 +36,7 @@ MadeCommits commits_made(const std::filesystem::path& workspace,
     if (!is_made || !time || !counts(id, *time)) continue;
     made.emplace(id);
     // Others may have the commit that was picked.
-    if (line.starts_with("commit")) made.emplace(author);
+    if (line.starts_with("commit")) made.emplace(origin);
   }
   return made;
 }
@@ -36,8 +46,9 @@ std::string commits_of_others(const std::filesystem::path& workspace, const std:
                               const MadeCommits& made) {
   const bool is_there = run_git(workspace, {"cat-file", "-e", then}).status.success();
   const std::string since = is_there ? "^" + then : "--max-age=" + std::to_string(seconds);
-  const std::string commits = git_bytes(workspace, {"log", "--no-show-signature", "--no-merges",
-                                                    "--format=%H%x09%ae %at", since, now, "--"});
+  const std::string commits =
+      git_bytes(workspace, {"log", "--no-show-signature", "--no-merges",
+                            "--format=%H%x09" + std::string(kOrigin), since, now, "--"});
   std::string others;
   for (std::string_view line : split_lines(commits)) {
     const std::string_view id = take_until('\t', line);

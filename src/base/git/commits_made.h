@@ -11,8 +11,8 @@
 namespace brask {
 
 // By git's log of where a working tree stood, those commits that were made there and for which
-// `counts` is true, by their ids and times, in seconds. Each is there by its id and by its author
-// and date, which it keeps when it is rebased.
+// `counts` is true, by their ids and times, in seconds. Each is there by its id and by its author,
+// date and subject, which it keeps when it is rebased.
 using MadeCommits = std::set<std::string, std::less<>>;
 MadeCommits commits_made(const std::filesystem::path& workspace,
                          const std::function<bool(std::string_view, std::uint64_t)>& counts);

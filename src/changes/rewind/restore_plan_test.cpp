@@ -941,10 +941,11 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   const TemporaryDirectory folder;
   const auto in_shell = [&](const std::string& line) {
-    const Output output = run({.program = "bash",
-                               .arguments = {"-ec", line},
-                               .directory = work.path(),
-                               .environment = {{"theirs", folder / "theirs"}}});
+    const Output output = run(
+        {.program = "bash",
+         .arguments = {"-ec", line},
+         .directory = work.path(),
+         .environment = {{"theirs", folder / "theirs"}, {"GIT_AUTHOR_DATE", "1700000000 +0000"}}});
     EXPECT_TRUE(output.status.success()) << line << output.errors;
   };
   struct Case {
@@ -980,10 +981,9 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
         "git clone -q . $theirs");
     const auto then = capture("then");
     in_shell(
-        "git switch -qc his; git config user.email b@c; cd $theirs; git config user.email b@c; "
+        "git switch -qc his; cd $theirs; git config user.email a@b; "
         "for tree in . $OLDPWD; do cd $tree; sed -i 1s/^/theirs/ price; echo theirs > new; "
-        "git add .; git -c user.name=B commit -qm Theirs; done; "
-        "git config user.email a@b; git switch -q main");
+        "git add .; git -c user.name=B commit -qm Theirs; done; git switch -q main");
     const auto before = capture("before");
     in_shell(it.command);
     RetiredWork done = since(before);

@@ -225,6 +225,11 @@ void remove_empty_folders(const fs::path& root, fs::path folder) {
   }
 }
 
+bool has_marks(std::string_view text) {
+  const std::size_t begin = text.starts_with("<<<<<<< ") ? 0 : text.find("\n<<<<<<< ");
+  return begin != text.npos && text.find("\n>>>>>>> ", begin) != text.npos;
+}
+
 std::optional<FileState> without(FileState now, std::span<const FileMutation> edits,
                                  bool* has_collisions) {
   for (std::size_t at = edits.size(); at-- > 0;) {

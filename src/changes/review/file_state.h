@@ -8,6 +8,7 @@
 #include <functional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <system_error>
 
 #include "agent/tool.h"
@@ -76,6 +77,9 @@ bool remove_folders(const std::filesystem::path& folder);
 // Removes a folder, and those around it below `root`, if they are empty. As in git, a folder is
 // there as long as it has files.
 void remove_empty_folders(const std::filesystem::path& root, std::filesystem::path folder);
+
+// Whether a text has the marks that git leaves around lines in conflict.
+bool has_marks(std::string_view text);
 
 // The file without these edits, but with what others have written. Nothing where something else
 // than text has changed since, nor where others have changed the same lines; or these stay as they

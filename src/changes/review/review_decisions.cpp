@@ -227,6 +227,29 @@ void leave_to_branches(Files& files) {
   }
 }
 
+// Files stay in which a merge has met a conflict since the edits: without these the work of the
+// other side would be gone as well, and what is left would pass for settled.
+void leave_conflicts(Files& files) {
+  std::map<fs::path, std::set<std::string, std::less<>>> trees;
+  for (const auto& [place, it] : files) {
+    if (!it.stays.empty()) continue;
+    const auto& first = it.edits.front().before.content;
+    if (first && has_marks(*first)) continue;
+    const fs::path top = top_of(place);
+    if (!top.empty()) trees[top].insert(place.lexically_relative(top));
+  }
+  for (const auto& [top, paths] : trees) {
+    attempt("changes", "Nobody knows which files are in conflict", [&] {
+      for (const std::string& entry : staged_entries(top, paths)) {
+        if (entry[entry.find('\t') - 1] == '0') continue;
+        const fs::path place = top / path_of(entry);
+        files.at(place).stays =
+            fill_in("File '{}' is in conflict in Git. Settle that first", place.string());
+      }
+    });
+  }
+}
+
 // Gives the files what they are to hold, but for those that somebody has just changed. What has
 // gone back is to be noted, whoever stops waiting: the shield is up from then on.
 void take_back(Files& files, const OpenReview& review, const RemoteHost* machine,
@@ -462,7 +485,10 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (auto& [place, it] : files) {
     it.stays = plan(it, place, review, machine.get(), files, steps);
   }
-  if (!machine) leave_to_branches(files);
+  if (!machine) {
+    leave_to_branches(files);
+    leave_conflicts(files);
+  }
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {
     for (auto& [place, file] : files) {

@@ -716,6 +716,34 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
   EXPECT_EQ(git({"ls-files", "--stage"}), conflict);
 }
 
+// Without the edits nothing would be left of what the other branch has changed, and the next commit
+// would take it back for everybody.
+TEST_F(WritingTest, LeavesAConflictThatHasComeSinceTheEdit) {
+  for (const bool is_by_agent : {true, false}) {
+    in_shell(
+        "rm -rf .git; git init -qb main; git config user.name A; git config user.email a@b; "
+        "seq 5 > f; git add f; git commit -qm 1; git switch -qc side; sed -i s/3/theirs/ f; "
+        "git commit -qam 2; git switch -q main");
+    sleep_for(std::chrono::milliseconds(3 * kClockTick));
+    const std::string chat = is_by_agent ? "agent" : "user";
+    {
+      const auto watch = begin("Edit", chat);
+      watch->name("f");
+      in_shell("sed -i s/3/ours/ f");
+    }
+    {
+      const auto command = is_by_agent ? begin("ExecCommand", chat) : nullptr;
+      in_shell("git commit -qam 3; ! git merge -q side");
+    }
+    const std::string marked = text("f");
+    EXPECT_EQ(reject("f", chat), "refused");
+    EXPECT_EQ(text("f"), marked);
+    if (is_by_agent) continue;
+    in_shell("git merge --abort");
+    EXPECT_EQ(reject("f", chat), in_shell("seq 5"));
+  }
+}
+
 TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
   const auto pause = [] { sleep_for(std::chrono::milliseconds(3 * kClockTick)); };
   const std::string old = "1\n2\n3\n4\n", agents = "agent\n2\n3\n4\n", twin = "twin/a=" + agents;

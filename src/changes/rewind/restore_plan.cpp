@@ -707,10 +707,6 @@ class Planner {
     }
     for (const std::string& path : settled) leave(path, "Its conflict was settled since");
   }
-  static bool has_marks(std::string_view text) {
-    const std::size_t begin = text.starts_with("<<<<<<< ") ? 0 : text.find("\n<<<<<<< ");
-    return begin != text.npos && text.find("\n>>>>>>> ", begin) != text.npos;
-  }
 
   // A link that stays would lead nowhere.
   void keep_what_links_name() {

@@ -60,18 +60,22 @@ bool has_worked(const GitDirectories& git) {
                                 ? git.own == git.top / ".git" || git.own.filename() != ".git"
                                 : named == git.top || !fs::exists(named);
     if (!is_its_own || !std::ranges::all_of(index_files(git.own), is_written_here)) return false;
-    bool is_known = false;
-    visit_index(git.own, [&](const IndexedFile& it) {
+    bool is_known = false, has_any = false, has_others = false;
+    const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
+      if (!S_ISREG(file.stx_mode)) return true;
       std::error_code error;
-      is_known = S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_ctime.tv_nsec != 0 &&
-                 moment_of(file.stx_ctime) == it.changed &&
-                 static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
-                 fs::canonical(folder, error) == folder;  // a link may lead to another tree
+      const bool is_same =
+          file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
+          fs::canonical(folder, error) == folder;  // a link may lead to another tree
+      has_any = true;
+      has_others |= !is_same;
+      is_known = is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed;
       return !is_known;
     });
-    return is_known;
+    // He may have edited all of them since, or changed whose they are.
+    return is_known || (is_all && has_any && !has_others);
   });
 }
 

@@ -86,6 +86,7 @@ void note_git(CheckpointSnapshot& snapshot) {
 }
 
 std::string hindrance_in_git(const CheckpointSnapshot& then) {
+  if (!then.git_head) return "";
   CheckpointSnapshot now{.workspace_path = then.workspace_path};
   note_git(now);
   const std::string under_way = other_under_way(then, now);

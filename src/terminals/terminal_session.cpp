@@ -41,9 +41,9 @@ constexpr milliseconds kNextLook(50);
 // How long input waits for what was typed before it.
 constexpr milliseconds kQueued(1000);
 
-// How long after a key somebody may still write files by it, in milliseconds, how far ahead that is
-// noted, and how long a command counts as a whole.
-constexpr std::uint64_t kTyping = 5000, kAhead = 1000;
+// How long after a key somebody may still write files by it, in milliseconds, and how long a
+// command counts as a whole.
+constexpr std::uint64_t kTyping = 5000;
 constexpr std::chrono::minutes kLongestCommand(10);
 
 // What is told in one event.
@@ -181,33 +181,26 @@ void TerminalSession::note_typing(std::string_view bytes) {
   const auto is_key = [](unsigned char c) { return c < 0x20; };
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   if (!plan_.note_command || std::ranges::none_of(bytes, is_key)) return;
-  if (std::exchange(*typed_at_.lock(), now) != 0) return;
+  if (now < typed_at_ + kTyping / 2) return;
+  typed_at_ = now;
+  const fs::path folder = directory();
+  plan_.note_command(folder, now, now + kTyping);
+  if (following_ && !following_.finished()) return;
   const CancelShield shield;  // it outlives the request
-  following_ = spawn([this, folder = directory(), now] { follow_typing(folder, now); });
+  following_ = spawn([this, folder, now] { follow_command(folder, now); });
 }
 
-// What he has typed is at work until the shell is back at its prompt. What lasts, such as a server,
-// would make his what all others do meanwhile: so that counts right after a key, and as a whole
-// when it ends soon.
-void TerminalSession::follow_typing(const fs::path& folder, std::uint64_t begin) {
+// A command is his until it ends. One that lasts, such as a server, would make his what all others
+// do meanwhile.
+void TerminalSession::follow_command(const fs::path& folder, std::uint64_t typed_at) const {
   const Deadline end = after(kLongestCommand);
-  std::uint64_t noted = 0;  // until then
-  for (;;) {
-    sleep_for(kNextLook);
+  sleep_for(milliseconds(kTyping));  // that is noted with each key
+  for (bool has_lasted = false; Clock::now() < end; has_lasted = true) {
+    if (has_lasted) sleep_for(kNextLook);
     const auto terminal = state_.lock()->terminal;
-    const std::uint64_t typed = *typed_at_.lock();
-    const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-    const bool is_recent = now < typed + kTyping;
-    const bool is_done = terminal && (is_recent ? is_at_prompt(*terminal, pid_)
-                                                : ::tcgetpgrp(terminal->get()) == pid_);
-    if (is_done ? now > noted : is_recent && now + kAhead / 2 > noted) {
-      noted = is_done ? now : now + kAhead;
-      plan_.note_command(folder, begin, noted);
-    }
-    if (!is_done && terminal && Clock::now() < end) continue;
-    const auto last = typed_at_.lock();
-    if (*last != typed) continue;
-    *last = 0;
+    if (!terminal) return;
+    if (::tcgetpgrp(terminal->get()) != pid_) continue;
+    if (has_lasted) plan_.note_command(folder, typed_at, unix_milliseconds());
     return;
   }
 }

@@ -107,7 +107,7 @@ class TerminalSession {
   void take(std::string_view bytes);
   bool press(char key);
   void note_typing(std::string_view bytes);
-  void follow_typing(const std::filesystem::path& folder, std::uint64_t begin);
+  void follow_command(const std::filesystem::path& folder, std::uint64_t typed_at) const;
   void note_directory(const std::string& directory);
   void draw_anew(TerminalSize size) const;
 
@@ -119,7 +119,7 @@ class TerminalSession {
   Guarded<State> state_;
   std::atomic<bool> has_shell_integration_ = false;
   FairMutex writing_;
-  Guarded<std::uint64_t> typed_at_;  // the last key; 0 when all is done that was typed
+  std::uint64_t typed_at_ = 0;  // of who writes, when that was noted
   Watched<std::uint64_t> interrupts_;
   Watched<bool> stopping_;  // somebody wants the shell to end
   Watched<bool> closed_;    // the terminal takes nothing more

@@ -8,7 +8,6 @@
 #include <fstream>
 
 #include "base/failure_of.h"
-#include "base/files/change_time.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/process_group.h"
 #include "ssh/test_machine.h"
@@ -87,11 +86,7 @@ class TerminalsTest : public testing::Test {
   EventBus::Receiver events_ = bus_.subscribe();
   WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
   SshConnections connections_{StorageRoots::from_user_root(files_ / "user")};
-  Guarded<std::uint64_t> his_until_;  // what happens until then he may have done
-  Terminals terminals_{workspaces_, connections_, [this](const auto&, auto, std::uint64_t end_ms) {
-                         const auto until = his_until_.lock();
-                         *until = std::max(*until, end_ms);
-                       }};
+  Terminals terminals_{workspaces_, connections_};
   std::map<std::string, std::string> unseen_;
   Router router_;
 };
@@ -134,26 +129,6 @@ TEST_F(TerminalsTest, RunRealShells) {
     EXPECT_EQ(call("terminal_write", {{"id", id}, {"data", "x"}}),
               Json("! Terminal session '" + id + "' is not accepting input"));
     EXPECT_EQ(call("terminal_get", {{"id", id}})["status"], Json("Exited"));
-  }
-}
-
-// What agents do while his shell only waits isn't his.
-TEST_F(TerminalsTest, NoteWhenWhatHeHasTypedIsAtWork) {
-  for (const char* shell : {"bash", "zsh"}) {
-    open(shell, shell);
-    for (const char* line : {"echo his > file\r", "sleep 0.3; echo his > file\r"}) {
-      std::filesystem::remove(files_ / "file");
-      type(shell, line);
-      const Deadline soon = after(60s);
-      std::uint64_t written = 0;
-      while ((written == 0 || *his_until_.lock() < written) && Clock::now() < soon) {
-        sleep_for(5ms);
-        written = change_time(files_ / "file");
-      }
-      EXPECT_GE(*his_until_.lock(), written) << shell << line;
-      sleep_for(100ms);
-      EXPECT_LT(*his_until_.lock(), written + 4000) << shell << line;
-    }
   }
 }
 

@@ -8,8 +8,6 @@
 #include <array>
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
-#include <string>
 #include <system_error>
 #include <utility>
 
@@ -37,19 +35,6 @@ int signal_of(const Descriptor& ours, char key) {
 // The program's side.
 Descriptor other_side(const Descriptor& ours) {
   return Descriptor(::ioctl(ours.get(), TIOCGPTPEER, O_RDWR | O_NOCTTY | O_CLOEXEC));
-}
-
-bool has_unread(const Descriptor& ours) {
-  const Descriptor theirs = other_side(ours);
-  int unread = 0;
-  return theirs && ::ioctl(theirs.get(), FIONREAD, &unread) == 0 && unread > 0;
-}
-
-// Whether a process waits, as the system tells: "12 (name) S …".
-bool waits(pid_t process) {
-  std::string line;
-  std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), line);
-  return line.find(") S ", line.rfind(')')) != line.npos;
 }
 
 }  // namespace
@@ -84,14 +69,12 @@ bool echoes(const Descriptor& ours) {
   return ::tcgetattr(ours.get(), &settings) == 0 && (settings.c_lflag & ECHO) != 0;
 }
 
-bool is_at_prompt(const Descriptor& ours, pid_t shell) {
-  return ::tcgetpgrp(ours.get()) == shell && !echoes(ours) && !has_unread(ours) && waits(shell);
-}
-
 bool holds_up(const Descriptor& ours, char key) {
   if (signal_of(ours, key) == 0) return false;
   if (!ready::to_write(ours.get()).try_take()) return true;
-  return has_unread(ours);
+  const Descriptor theirs = other_side(ours);
+  int unread = 0;
+  return theirs && ::ioctl(theirs.get(), FIONREAD, &unread) == 0 && unread > 0;
 }
 
 void interrupt(const Descriptor& ours, char key) {

@@ -1,8 +1,6 @@
 // Terminals for programs that we start: what looks to them like a window with a keyboard.
 #pragma once
 
-#include <sys/types.h>
-
 #include <cstddef>
 #include <span>
 #include <string>
@@ -24,11 +22,6 @@ void resize_terminal(const Descriptor& ours, TerminalSize size);
 // Whether what is typed shows at once. Programs that want each key as it comes, such as SSH
 // clients, end that when they are ready for them.
 bool echoes(const Descriptor& ours);
-
-// Whether a shell waits at its prompt for the next key, and has done all that was typed before.
-// Never where it lets the terminal edit its lines, as "dash" does: that looks the same while it
-// works.
-bool is_at_prompt(const Descriptor& ours, pid_t shell);
 
 // Whether the terminal turns a key such as Ctrl-C into a signal that unread input holds up.
 bool holds_up(const Descriptor& ours, char key);

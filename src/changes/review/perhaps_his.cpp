@@ -7,7 +7,7 @@
 namespace brask {
 
 std::vector<std::string> perhaps_his(const std::vector<ChangeBeside>& changes,
-                                     const std::vector<AtWork>& commands) {
+                                     const std::vector<TurnStep>& steps) {
   constexpr std::uint64_t kMoment = 500, kAtOnce = 1000;
   constexpr std::ptrdiff_t kFew = 3;
   std::vector<std::uint64_t> times;
@@ -20,9 +20,11 @@ std::vector<std::string> perhaps_his(const std::vector<ChangeBeside>& changes,
     };
     const auto count = std::ranges::upper_bound(times, at_ms + kAtOnce) -
                        std::ranges::lower_bound(times, at_ms - std::min(at_ms, kAtOnce));
-    const bool is_programs = count > kFew || std::ranges::any_of(commands, [&](const AtWork& it) {
-                               return is_near(it.begin) || is_near(it.end);
-                             });
+    const bool is_programs =
+        count > kFew || std::ranges::any_of(steps, [&](const TurnStep& it) {
+          return !it.file_path &&
+                 (is_near(it.begun_at_ms) || (!it.was_stopped && is_near(it.ended_at_ms)));
+        });
     if (!is_programs) add_once(names, path);
   }
   return names;

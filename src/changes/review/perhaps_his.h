@@ -16,9 +16,10 @@ struct ChangeBeside {
   std::uint64_t at_ms = 0;
 };
 
-// A hand saves a file or two at a time, and hardly at the very moment when a command begins or
-// ends. Programs write most of theirs just then, or many at once.
+// A hand saves a file or two at a time, and hardly at the very moment when a command begins or ends
+// by itself. Programs write most of theirs just then, or many at once. But right before he stops
+// one he may well have saved something. The commands are among the steps.
 std::vector<std::string> perhaps_his(const std::vector<ChangeBeside>& changes,
-                                     const std::vector<AtWork>& commands);
+                                     const std::vector<TurnStep>& steps);
 
 }  // namespace brask

@@ -7,11 +7,15 @@
 namespace brask {
 namespace {
 
-// Seconds since the first command began, which ran for ten; another one came and went at 12.
+// Seconds since the first command began, which ran for ten; another one came and went at 12. He has
+// stopped a third one at 20.
 TEST(PerhapsHis, TellsAHandFromAProgram) {
   constexpr std::uint64_t kBegin = 1'700'000'000'000;
-  const std::vector<AtWork> commands = {{kBegin, kBegin + 10'000},
-                                        {kBegin + 12'000, kBegin + 12'100}};
+  const std::vector<TurnStep> steps = {
+      {.begun_at_ms = kBegin, .ended_at_ms = kBegin + 10'000},
+      {.begun_at_ms = kBegin + 3000, .ended_at_ms = kBegin + 3000, .file_path = "a"},
+      {.begun_at_ms = kBegin + 12'000, .ended_at_ms = kBegin + 12'100},
+      {.begun_at_ms = kBegin + 15'000, .ended_at_ms = kBegin + 20'000, .was_stopped = true}};
   using Changes = std::vector<std::pair<const char*, double>>;
   Changes formatter = {{"notes", 2}};
   for (int i = 0; i < 9; ++i) formatter.emplace_back("src/a.c", 5 + 0.3 * i);
@@ -20,12 +24,13 @@ TEST(PerhapsHis, TellsAHandFromAProgram) {
            {{{"a", 3}, {"b", 3.1}, {"a", 8}}, "a b"},  // all that he has open
            {{{"started.log", 0.1}, {"package-lock.json", 9.8}}, ""},
            {{{"a", 12.05}}, ""},
+           {{{"started.log", 15.1}, {"notes", 19.9}}, "notes"},
            {formatter, "notes"}}) {
     std::vector<ChangeBeside> all;
     for (const auto& [path, second] : changes) {
       all.push_back({path, kBegin + static_cast<std::uint64_t>(second * 1000)});
     }
-    EXPECT_EQ(joined(perhaps_his(all, commands), " "), his);
+    EXPECT_EQ(joined(perhaps_his(all, steps), " "), his);
   }
 }
 

@@ -440,10 +440,6 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
 std::vector<std::string> changed_beside(const Files& files, const OpenReview& review,
                                         const TurnSteps& noted) {
   std::vector<ChangeBeside> changes;
-  std::vector<AtWork> commands;
-  for (const TurnStep& it : noted.steps) {
-    if (!it.file_path) commands.push_back({it.begun_at_ms, it.end()});
-  }
   for (const auto& [place, file] : files) {
     for (const OperationRecord* it : file.records) {
       const TurnStep* const left =
@@ -453,7 +449,7 @@ std::vector<std::string> changed_beside(const Files& files, const OpenReview& re
           {place.lexically_relative(review.index().workspace_path), left->begun_at_ms});
     }
   }
-  return perhaps_his(changes, commands);
+  return perhaps_his(changes, noted.steps);
 }
 
 // Takes back those edits of a session, and forgets them, but for files that stay. `later` is for

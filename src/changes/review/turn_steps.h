@@ -49,6 +49,7 @@ struct TurnStep {
   std::string moved_from = {};
   // Whether nothing was kept right before a tool began that may have changed any file.
   bool is_unkept = false;
+  bool was_stopped = false;  // the tool, which hasn't ended by itself
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
   // Until it ends, that may be all.
   std::vector<std::string> parked = {}, unparked = {};
@@ -84,6 +85,7 @@ struct TurnStep {
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
+    f("stopped", it.was_stopped, omit_if(!it.was_stopped));
     f("parked", it.parked, omit_if(it.parked.empty()));
     f("unparked", it.unparked, omit_if(it.unparked.empty()));
     f("gone", it.is_gone, omit_if(!it.is_gone));

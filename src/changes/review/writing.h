@@ -31,7 +31,10 @@ class Writing final : public FileMutationPort::Watch {
  public:
   Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
           std::shared_ptr<Guarded<Parked>> parked_before);
-  ~Writing() override { end({}); }
+  ~Writing() override {
+    was_stopped_ = !has_ended_;
+    end({});
+  }
 
   void name(const std::string& path) override;
   void unname() override;
@@ -85,7 +88,7 @@ class Writing final : public FileMutationPort::Watch {
     FileState before;
   };
   std::map<std::filesystem::path, Gone> gone_;  // edited files that the tool has removed
-  bool has_ended_ = false;
+  bool has_ended_ = false, was_stopped_ = false;
   Guarded<std::string> lost_;
   std::optional<FileLock> running_;
   // What the sessions have done since that moment, as it was read for the first file.

@@ -54,6 +54,7 @@ struct RetiredWork {
     bool is_unkept = false;
   };
   std::vector<Span> unseen = {};
+  std::vector<TurnStep> commands = {};         // those of them that are on record
   std::vector<AtWork> beside = {};             // of others, by folders in the workspace
   std::set<std::string> sessions_beside = {};  // chats whose tools these were
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on

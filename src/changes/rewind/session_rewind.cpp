@@ -248,9 +248,7 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
 std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
                                         const std::vector<ChangeBeside>& changes,
                                         const RetiredWork& work) {
-  std::vector<AtWork> commands;
-  for (const RetiredWork::Span& it : work.unseen) commands.push_back({it.begin, it.end});
-  std::vector<std::string> names = perhaps_his(changes, commands);
+  std::vector<std::string> names = perhaps_his(changes, work.commands);
   std::erase_if(names, [&](const auto& path) { return std::ranges::count(files, path) == 0; });
   std::ranges::stable_partition(names, [&](const auto& path) { return work.edits.contains(path); });
   return names;

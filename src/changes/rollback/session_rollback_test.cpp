@@ -266,8 +266,8 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data", "log"}));
 }
 
-// The user saves his notes in another editor while a command runs, and his program keeps a log
-// open.
+// The user saves his notes in another editor while a command runs, and stops that at once. A
+// program of it keeps a log open.
 TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
   capture(0, TurnCheckpointBoundary::before_turn);
   Command command{.program = "sh", .arguments = {"-c", "exec 3>>log; echo 1 >&3; sleep 100"}};
@@ -280,7 +280,6 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
     work.write("built", "1");
     sleep_for(std::chrono::milliseconds(600));
     work.write("notes", "1");
-    sleep_for(std::chrono::milliseconds(600));
   }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);

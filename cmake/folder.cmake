@@ -1,4 +1,4 @@
-# folder(NAME [USES targets...] [LINKS libraries...] [CONCURRENT] [SHARDS number])
+# folder(NAME [USES targets...] [LINKS libraries...] [CONCURRENT] [SINGLY] [SHARDS number])
 #
 # One call describes one source folder. Every .cpp in it belongs to the library
 # NAME, except x_test.cpp (together the program NAME_test) and x_benchmark.cpp
@@ -7,6 +7,10 @@
 #
 # A .html, .js, .css, .json or .md beside the code is compiled into the program: page.js becomes the
 # std::string_view page_js of the header "FOLDER/page.js.h". A README.md is for people only.
+#
+# Its files are compiled eight at a time, as if they were one, which takes less than half of the time. So
+# none may have a name for itself that another has, too. SINGLY is for folders whose files are alike, and
+# each of which is read better with such names.
 #
 # USES names other folders, LINKS outside libraries. CONCURRENT folders run
 # their tests under the thread sanitizer as well. SHARDS are for the tests that take longest: they run
@@ -28,12 +32,36 @@ function(embed text header)
   set(${header} ${made} PARENT_SCOPE)
 endfunction()
 
+# together(SOURCES FILES): names the files that each have eight of these. CMake could make them, too, but
+# with absolute paths, so that no two checkouts could share what they compile.
+function(together sources files)
+  set(made)
+  while(sources)
+    list(SUBLIST sources 0 8 some)
+    list(REMOVE_ITEM sources ${some})
+    set(text)
+    foreach(source ${some})
+      cmake_path(RELATIVE_PATH source BASE_DIRECTORY ${PROJECT_SOURCE_DIR}/src)
+      string(APPEND text "#include \"${source}\"\n")
+    endforeach()
+    list(LENGTH made number)
+    set(file ${CMAKE_CURRENT_BINARY_DIR}/together_${number}.cpp)
+    file(CONFIGURE OUTPUT ${file} CONTENT "${text}" @ONLY)
+    list(APPEND made ${file})
+  endwhile()
+  set(${files} ${made} PARENT_SCOPE)
+endfunction()
+
 function(folder name)
-  cmake_parse_arguments(PARSE_ARGV 1 it "CONCURRENT" "SHARDS" "USES;LINKS")
+  cmake_parse_arguments(PARSE_ARGV 1 it "CONCURRENT;SINGLY" "SHARDS" "USES;LINKS")
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB benchmarks CONFIGURE_DEPENDS *_benchmark.cpp)
   list(FILTER sources EXCLUDE REGEX "(_test|_benchmark|/main)\\.cpp$")
+
+  if(NOT it_SINGLY)
+    together("${sources}" sources)
+  endif()
 
   file(GLOB texts CONFIGURE_DEPENDS *.html *.js *.css *.json *.md)
   list(FILTER texts EXCLUDE REGEX "/README\\.md$")

@@ -18,11 +18,7 @@
 
 namespace brask {
 
-namespace {
-
-constexpr const char* kLog = "acp";
-
-}  // namespace
+namespace {}  // namespace
 
 AgentTurn::AgentTurn(const ExternalParts& parts, KeyedMutex<std::string>& gates,
                      AgentSession& session, const AgentPlace& place,
@@ -113,12 +109,12 @@ void AgentTurn::mend_history(const ReplayedUpdates& told) try {
   repair_history(parts_.store, parts_.turns, place_.scope, session_.id,
                  ReplayedHistory(session_.id, session_.client_id, session_.is_antigravity(), told));
 } catch (const JsonError& error) {
-  log_warning(kLog, fill_in("The agent of {} tells its history in a way that nobody can read: {}",
-                            session_.id, error.what()));
+  log_warning("acp", fill_in("The agent of {} tells its history in a way that nobody can read: {}",
+                             session_.id, error.what()));
 }
 
 void AgentTurn::save_progress() {
-  attempt(kLog, fill_in("Turn of {} not stored", session_.id),
+  attempt("acp", fill_in("Turn of {} not stored", session_.id),
           [&] { parts_.turns.save_external(stream_.turn(), place_.scope); });
 }
 
@@ -154,7 +150,7 @@ std::vector<std::string> AgentTurn::context() {
 void AgentTurn::note_sent() {
   if (!carries_seed_ && !begun_.is_first) return;
   attempt<Failure>(
-      kLog,
+      "acp",
       "Failed to clear pending ACP history seed flag during prompt: session_id=" + session_.id,
       [&] {
         change_custom(parts_.store, session_.id, place_.scope, [](JsonObject& custom) {
@@ -179,7 +175,8 @@ void AgentTurn::record_usage(bool failed) try {
   record->failed = failed;
   parts_.usage.record_soon(*std::move(record), parts_.events);
 } catch (const std::exception& failure) {
-  log_warning(kLog, fill_in("Usage of a turn of {} not recorded: {}", session_.id, failure.what()));
+  log_warning("acp",
+              fill_in("Usage of a turn of {} not recorded: {}", session_.id, failure.what()));
 }
 
 // Opens the session, and completes the prompt.
@@ -297,7 +294,7 @@ void AgentTurn::take_compaction(AgentTalk& agent) {
 // The agent may still be at it, or have done it: its session is the only one that knows.
 void AgentTurn::lose(AgentTalk& agent, const std::string& why) {
   running_->settle();
-  attempt<Failure>(kLog,
+  attempt<Failure>("acp",
                    "Failed to persist required ACP session restore: session_id=" + session_.id,
                    [&] { agent.require_restore(place_.scope); });
   throw AgentFailure(AgentFault::unknown_outcome, why);
@@ -355,9 +352,9 @@ acp::PromptResponse AgentTurn::hear(AgentTalk& agent, JsonRpcPeer::Request& requ
         lose(agent, "The ACP prompt timed out before the agent confirmed the turn outcome.");
       case 6:
         silent = kNever;
-        log_warning(kLog, fill_in("ACP prompt has received no events after 45s: client_id={}, "
-                                  "session_id={}, remote_session_id={}",
-                                  session_.client_id, session_.id, agent.remote_id()));
+        log_warning("acp", fill_in("ACP prompt has received no events after 45s: client_id={}, "
+                                   "session_id={}, remote_session_id={}",
+                                   session_.client_id, session_.id, agent.remote_id()));
         break;
       default:
         stream_.tell_changes();
@@ -393,7 +390,7 @@ void AgentTurn::keep_news(AgentTalk& agent, const acp::Update& update) {
 
 // The turn has been answered, whether or not they can be stored.
 void AgentTurn::save_options(AgentTalk& agent) {
-  attempt<Failure>(kLog, "Failed to persist final ACP session options: session_id=" + session_.id,
+  attempt<Failure>("acp", "Failed to persist final ACP session options: session_id=" + session_.id,
                    [&] { agent.save_options(place_.scope, agent.publish(), false); });
 }
 

@@ -16,8 +16,6 @@ namespace brask {
 
 namespace {
 
-constexpr const char* kLog = "acp";
-
 // What the user has said last, and the agent hasn't heard. That is behind everything that it has.
 std::optional<std::string> unheard_before(std::string_view next, SessionTurns& turns,
                                           const std::string& session_id,
@@ -139,7 +137,7 @@ void settle_pending(const ExternalParts& parts, const std::string& session_id,
     const bool has_ended = where.stored && where.stored->status != TurnStatus::inprogress;
     if (!has_ended) return place_turn(parts, scope, *turn);
   } else {
-    log_warning(kLog, fill_in("The pending turn of {} can't be read, and is lost", session_id));
+    log_warning("acp", fill_in("The pending turn of {} can't be read, and is lost", session_id));
   }
   forget_pending(parts, session_id, scope);
 }

@@ -20,8 +20,6 @@ namespace brask {
 
 namespace {
 
-constexpr const char* kLog = "acp";
-
 [[noreturn]] void throw_other_client() {
   throw AgentFailure(AgentFault::validation,
                      "ACP session engine changed before applying session options");
@@ -86,7 +84,7 @@ void ExternalSessions::end() {
     try {
       end_turn(parts_, {}, *chat->unsaved);
     } catch (const std::exception& failure) {
-      log_error(kLog, fill_in("The last turn of {} is lost: {}", id, failure.what()));
+      log_error("acp", fill_in("The last turn of {} is lost: {}", id, failure.what()));
     }
   }
 }
@@ -388,8 +386,8 @@ std::optional<std::string> ExternalSessions::keep(Chat& chat, const SessionScope
   try {
     end_turn(parts_, scope, ended);
   } catch (const std::exception& failure) {
-    log_error(kLog, fill_in("Failed to save ACP turn history: session_id={} error={}", id,
-                            failure.what()));
+    log_error("acp", fill_in("Failed to save ACP turn history: session_id={} error={}", id,
+                             failure.what()));
     fault = failure.what();
     chat.unsaved = std::move(ended);
   }

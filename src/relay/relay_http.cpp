@@ -33,7 +33,7 @@ struct Attempt {
   }
 };
 
-Attempt attempt(const HttpRequest& request) {
+Attempt try_once(const HttpRequest& request) {
   Attempt it;
   try {
     const HttpReply reply = relay_http_client().send(request);
@@ -52,7 +52,7 @@ Attempt attempt(const HttpRequest& request) {
 BufferedRelayResponse send_patiently(const HttpRequest& request, const std::string& operation,
                                      int most) {
   for (int count = 1;; ++count) {
-    Attempt it = attempt(request);
+    Attempt it = try_once(request);
     if (count == most || !it.is_worth_another()) {
       if (!it.error) return std::move(it.response);
       if (it.error->kind == HttpError::Kind::too_large) {

@@ -1,6 +1,5 @@
 #include "ssh/connection_records.h"
 
-#include "base/json/readable_items_code.h"
 #include "base/json/record_code.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/files/remote_host.h"

@@ -11,7 +11,7 @@ namespace brask {
 
 namespace {
 
-constexpr std::size_t kMost = 4;
+constexpr std::size_t kMostShells = 4;
 
 // One of the two streams, on which the shell marks where the script's own part begins and ends.
 class Part {
@@ -62,7 +62,7 @@ Failure too_much(std::size_t most) {
 
 std::optional<std::unique_ptr<Child>> RemoteShells::Next::try_take() {
   const auto state = all.state_.lock();
-  if (state->idle.empty() && state->busy >= kMost) return std::nullopt;
+  if (state->idle.empty() && state->busy >= kMostShells) return std::nullopt;
   std::unique_ptr<Child> shell;
   if (!state->idle.empty()) {
     shell = std::move(state->idle.back());

@@ -33,7 +33,7 @@ struct TextLine {
   std::string text = {};  // all of it
 };
 
-using Page = std::vector<TextLine>;
+using TextPage = std::vector<TextLine>;
 
 struct Font {
   double size = 0;
@@ -92,8 +92,8 @@ bool are_labels(std::span<const TextLine* const> lines) {
 
 // Documents may have the labels of a form first and then what was filled in, or a table column by
 // column. Those lines stand side by side; the columns of a paper are read one after the other.
-Page side_by_side(Page lines) {
-  Page page;
+TextPage side_by_side(TextPage lines) {
+  TextPage page;
   for (auto begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
     do {
       ++end;
@@ -247,8 +247,8 @@ std::string without_ligatures(std::string text) {
   return text;
 }
 
-Page read_page(const pugi::xml_node& node, std::map<int, Font>& fonts) {
-  Page page;
+TextPage read_page(const pugi::xml_node& node, std::map<int, Font>& fonts) {
+  TextPage page;
   for (const auto& child : node.children()) {
     if (std::string_view(child.name()) == "fontspec") {
       fonts[child.attribute("id").as_int()] = {child.attribute("size").as_double(),
@@ -289,7 +289,7 @@ Page read_page(const pugi::xml_node& node, std::map<int, Font>& fonts) {
   return page;
 }
 
-std::optional<std::string> flaw_of(const Page& page) {
+std::optional<std::string> flaw_of(const TextPage& page) {
   std::size_t characters = 0, unreadable = 0;
   for (const TextLine& line : page) {
     for (const char32_t c : characters_of(line.text)) {
@@ -310,7 +310,7 @@ struct Letters {
 };
 
 // Those that most of the text has.
-Letters usual_letters(const std::vector<Page>& pages) {
+Letters usual_letters(const std::vector<TextPage>& pages) {
   std::map<Letters, std::size_t> characters;
   for (const auto& page : pages) {
     for (const auto& line : page) {
@@ -329,7 +329,7 @@ bool is_bold_heading(const TextLine& line, const Letters& usual) {
          line.text.find_last_of(".:,;") != line.text.size() - 1;
 }
 
-std::string markdown_of(const Page& page, const Letters& usual) {
+std::string markdown_of(const TextPage& page, const Letters& usual) {
   std::string text;
   const TextLine* before = nullptr;
   for (const TextLine& line : page) {
@@ -355,7 +355,7 @@ std::vector<PdfPage> read_pdf_pages(std::string_view xml) {
   pugi::xml_document document;
   // Where it isn't sound it is read up to there.
   document.load_buffer(sound.data(), sound.size(), pugi::parse_default | pugi::parse_ws_pcdata);
-  std::vector<Page> pages;
+  std::vector<TextPage> pages;
   std::vector<double> sizes;
   std::map<int, Font> fonts;
   for (const auto& page : document.child("pdf2xml").children("page")) {

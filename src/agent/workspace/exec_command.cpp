@@ -249,7 +249,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   return result;
 }
 
-ExecResult reported(const auto& run) {
+ExecResult result_of(const auto& run) {
   if (CancelToken::current().cancelled()) {
     return {.output = "[cancelled before execution]", .exit_code = -1, .cancelled = true};
   }
@@ -265,7 +265,7 @@ ExecResult reported(const auto& run) {
 }  // namespace
 
 ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest& request) {
-  return reported([&] {
+  return result_of([&] {
     const auto directory = written_path(root, request.workdir);
     std::filesystem::create_directories(directory);
     const DetectedShell shell = detect_shell(request.shell);
@@ -280,7 +280,7 @@ ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest
 }
 
 ExecResult run_exec_command_with(Command program, const ExecRequest& request) {
-  return reported([&] { return run_to_end(std::move(program), false, request); });
+  return result_of([&] { return run_to_end(std::move(program), false, request); });
 }
 
 }  // namespace brask

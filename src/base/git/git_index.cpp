@@ -17,7 +17,7 @@ namespace brask {
 
 namespace {
 
-constexpr std::size_t kLargest = 256 << 20;
+constexpr std::size_t kLargestIndex = 256 << 20;
 
 std::uint32_t number(std::string_view bytes, std::size_t size = 4) {
   std::uint32_t all = 0;
@@ -98,7 +98,7 @@ IndexedFile::Moment moment_of(const statx_timestamp& time) {
 bool visit_index(const std::filesystem::path& own,
                  const std::function<bool(const IndexedFile&)>& visit) {
   const auto format = git_setting(settings_directory(own) / "config", "extensions", "objectformat");
-  std::size_t room = kLargest;
+  std::size_t room = kLargestIndex;
   for (const std::filesystem::path& file : index_files(own)) {
     const auto text = readable_file(file, room);
     if (text) room -= text->size();

@@ -12,6 +12,7 @@
 
 #include "base/json/input.h"
 #include "base/json/output.h"
+#include "base/json/readable_items.h"
 #include "base/json/record.h"
 #include "base/text/utf8.h"
 
@@ -563,6 +564,27 @@ Record RecordCode<Record>::read(const Json& value) {
   ValueInput in(value);
   return JsonForm<Record>::read(in);
 }
+
+template <class T>
+struct JsonForm<ReadableItems<T>> {
+  static ReadableItems<T> read(JsonInput& in) {
+    ReadableItems<T> items;
+    for (Json& item : JsonForm<std::vector<Json>>::read(in)) {
+      try {
+        items.push_back(from_json<T>(item));
+      } catch (const JsonError&) {
+        items.unreadable.push_back(std::move(item));
+      }
+    }
+    return items;
+  }
+  static void write(JsonOutput& out, const ReadableItems<T>& items) {
+    out.begin(Json::Kind::array);
+    for (const T& item : items) JsonForm<T>::write(out, item);
+    for (const Json& item : items.unreadable) out.value(item);
+    out.end();
+  }
+};
 
 template <class Record>
 Record RecordCode<Record>::parse(std::string_view text) {

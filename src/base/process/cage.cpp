@@ -28,7 +28,7 @@ namespace {
 
 using std::filesystem::path;
 
-[[noreturn]] void fail(const char* what) {
+[[noreturn]] void give_up(const char* what) {
   throw std::system_error(errno, std::generic_category(), what);
 }
 
@@ -231,7 +231,7 @@ Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes,
   const Rules rules{.files = all_rights(), .scopes = keeps_signals_inside() ? kSignals : 0};
   const std::size_t size = keeps_signals_inside() ? sizeof(Rules) : sizeof(rules.files);
   rules_ = Descriptor(static_cast<int>(::syscall(kCreateRules, &rules, size, 0)));
-  if (!rules_) fail("landlock");
+  if (!rules_) give_up("landlock");
   allow("/", kList);
   allow_reading("/", shows);
   allow("/dev/null", kRead | kWrite);
@@ -270,7 +270,7 @@ void Cage::allow(const path& place, std::uint64_t rights) const {
   const Rule rule{rights, there.get()};
   // Sockets and the like are in no need of one.
   if (::syscall(kAddRule, rules_.get(), kBelowPlace, &rule, 0) != 0 && errno != EBADFD) {
-    fail("landlock");
+    give_up("landlock");
   }
 }
 

@@ -10,10 +10,8 @@ template struct RecordCode<SessionMemoryModesFile>;
 
 namespace {
 
-std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
-
 Json set_memory_mode(Call& call, SessionStore& store, SessionMemoryModes& modes) {
-  const std::string session = session_of(call);
+  const std::string session = call.deciding_text("sessionId", "session_id");
   const std::string mode = call.deciding_text("mode");
   if (mode != "enabled" && mode != "disabled") {
     throw Failure("Invalid session memory mode: '" + mode + "'");
@@ -47,20 +45,20 @@ void add_session_upkeep_commands(Router& router, SessionStore& store, SessionMem
   // Settings are read anew whenever they have changed, so there is nothing else to do.
   router.add("reload_session_context", [](Call& call) -> Json {
     call.events().emit("agentic://session-context-reloaded",
-                       {{"sessionId", session_of(call)},
+                       {{"sessionId", call.deciding_text("sessionId", "session_id")},
                         {"target", call.optional_deciding_text("target").value_or("all")}});
     return nullptr;
   });
   // The next turn goes on from what the interrupted one has left.
   router.add("recover_interrupted_dialog_turn", [](Call& call) -> Json {
-    const std::string session = session_of(call);
+    const std::string session = call.deciding_text("sessionId", "session_id");
     const std::string turn = call.deciding_text("dialogTurnId", "dialog_turn_id", "turnId");
     throw Failure("Interrupted turn recovery is not supported by this daemon: session '" + session +
                   "', turn '" + turn + "' was not resumed");
   });
   // Agents have no time limit that could be put off.
   router.add("set_subagent_timeout", [](Call& call) -> Json {
-    session_of(call);
+    call.deciding_text("sessionId", "session_id");
     return nullptr;
   });
 }

@@ -24,7 +24,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr auto kPatience = std::chrono::seconds(15);
+constexpr auto kStartLimit = std::chrono::seconds(15);
 // A browser that can't show its window ends within that time.
 constexpr auto kTimeToFail = std::chrono::seconds(2);
 constexpr std::size_t kLongestLine = 64 * 1024;  // a longer one isn't read
@@ -114,7 +114,7 @@ void wait_until_ready(OwnedBrowser& browser, const Watched<LastLine>& last) {
   const bool is_camoufox = it.engine == BrowserEngineKind::camoufox;
   const HttpClient client({.proxy = HttpSettings::Proxy{}});
   const auto pause = std::chrono::milliseconds(is_camoufox ? 100 : 50);
-  for (const Deadline give_up = after(kPatience); Clock::now() < give_up;) {
+  for (const Deadline give_up = after(kStartLimit); Clock::now() < give_up;) {
     if (is_camoufox && accepts_connections(*it.cdp_port)) return;
     if (!is_camoufox) it.ws_endpoint = ask_for_endpoint(client, *it.cdp_url);
     if (it.ws_endpoint) return;

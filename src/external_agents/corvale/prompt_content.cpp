@@ -45,12 +45,12 @@ struct BlockReader {
   bool has_text = false;
 };
 
-struct Command {
+struct PromptCommand {
   CorvaleCommand command;
   std::string_view word;
   std::string_view description;
 };
-constexpr Command kCommands[] = {
+constexpr PromptCommand kCommands[] = {
     {CorvaleCommand::compact, "/compact", "Compact earlier transcript turns into a summary"},
     {CorvaleCommand::status, "/status",
      "Show active model, shell, token meter, and transcript path"},
@@ -71,7 +71,7 @@ PromptContent read_prompt(const std::vector<acp::ContentBlock>& blocks) {
 std::optional<CorvaleCommand> command_in(std::string_view prompt) {
   prompt = trim(without_words_before(prompt));
   if (prompt.starts_with("/compact ")) return CorvaleCommand::compact;
-  for (const Command& it : kCommands) {
+  for (const PromptCommand& it : kCommands) {
     if (equal_ignoring_case(prompt, it.word)) return it.command;
   }
   return std::nullopt;
@@ -79,7 +79,7 @@ std::optional<CorvaleCommand> command_in(std::string_view prompt) {
 
 std::vector<acp::AvailableCommand> corvale_commands() {
   std::vector<acp::AvailableCommand> all;
-  for (const Command& it : kCommands) {
+  for (const PromptCommand& it : kCommands) {
     all.push_back({std::string(it.word.substr(1)), std::string(it.description)});
   }
   return all;

@@ -12,8 +12,6 @@ namespace brask {
 
 namespace {
 
-constexpr const char* kLog = "acp";
-
 // The control that has such a level of thinking; null when there is none.
 const AcpSessionConfigOption* control_of(std::string_view level, const AcpSessionOptions& options) {
   const auto found =
@@ -32,7 +30,7 @@ void AgentTalk::begin_with_preferences(const Stored& stored) {
   if (!wanted.fast_mode) return;
   if (const auto choice = fast_mode_choice(config_options_, *wanted.fast_mode)) {
     attempt<AgentFailure>(
-        kLog,
+        "acp",
         fill_in("Failed to apply initial fast-mode ({}) on '{}' for session '{}'",
                 *wanted.fast_mode ? "true" : "false", choice->id, chat_.id),
         [&] { take_options(set_option(choice->id, choice->value, "initial fast-mode")); });
@@ -58,12 +56,12 @@ void AgentTalk::begin_with_model(const Stored& stored) {
   } catch (const AgentFailure& failure) {
     const std::optional<std::string> current = offered().current_model_id;
     if (stored.is_restored && current) {
-      log_warning(kLog, fill_in("Preserved ACP model '{}' is not supported by active "
-                                "session/account '{}'; falling back to default model '{}': {}",
-                                chosen, chat_.id, *current, failure.what()));
+      log_warning("acp", fill_in("Preserved ACP model '{}' is not supported by active "
+                                 "session/account '{}'; falling back to default model '{}': {}",
+                                 chosen, chat_.id, *current, failure.what()));
       return keep(current);
     }
-    log_warning(kLog,
+    log_warning("acp",
                 fill_in("Failed to apply default/override model '{}' for ACP session '{}': {}",
                         chosen, chat_.id, failure.what()));
     if (wanted.model_id) refused_wish_.emplace(failure);
@@ -84,7 +82,7 @@ void AgentTalk::begin_with_thought(const Stored& stored, const std::string& leve
       if (!refused_wish_) refused_wish_.emplace(failure);
       return;
     }
-    log_warning(kLog,
+    log_warning("acp",
                 fill_in("Preserved ACP reasoning preset '{}' is not supported by active model "
                         "in session '{}'; clearing preset: {}",
                         level, chat_.id, failure.what()));
@@ -100,7 +98,7 @@ void AgentTalk::choose_again(const Stored& stored) {
   if (stored.model && now.current_model_id != stored.model &&
       std::ranges::find(known, *stored.model, &AcpSessionModelOption::id) != known.end()) {
     attempt<AgentFailure>(
-        kLog,
+        "acp",
         fill_in("The loaded ACP session '{}' keeps its agent's model instead of '{}'", chat_.id,
                 *stored.model),
         [&] {
@@ -146,8 +144,8 @@ void AgentTalk::work_as_before(const AcpSessionOptions& before, bool is_heard) {
       }
     } catch (const AgentFailure& failure) {
       const std::string value = write_json(option.current);
-      log_warning(kLog, fill_in("The agent of '{}' no longer takes {} for '{}': {}", chat_.id,
-                                value, option.id, failure.what()));
+      log_warning("acp", fill_in("The agent of '{}' no longer takes {} for '{}': {}", chat_.id,
+                                 value, option.id, failure.what()));
       if (!is_mode_control(option)) continue;
       refused_mode_.emplace(
           RefusedMode{option.id, option.current,

@@ -9,7 +9,7 @@ namespace brask {
 
 namespace {
 
-constexpr auto kPatience = std::chrono::seconds(25);
+constexpr auto kAnswerLimit = std::chrono::seconds(25);
 
 std::string shown(const std::optional<std::string>& model) {
   return model ? "Some(\"" + *model + "\")" : "None";
@@ -41,10 +41,10 @@ std::vector<acp::ConfigOption> AgentTalk::set_option(const std::string& option, 
   const AgentSession::Line line = *chat_.line_.lock();
   try {
     auto answer = line.start({option, value});
-    auto won = wait_any(answer, at(after(kPatience)));
+    auto won = wait_any(answer, at(after(kAnswerLimit)));
     if (won.index() == 1) {
       throw AgentFailure(AgentFault::timeout,
-                         fill_in("ACP {} timed out after {}s", what, kPatience.count()));
+                         fill_in("ACP {} timed out after {}s", what, kAnswerLimit.count()));
     }
     return from_json<acp::SetConfigOptionResponse>(std::get<0>(won)).config_options;
   } catch (const JsonRpcError& error) {
@@ -74,7 +74,7 @@ void AgentTalk::apply_model(const std::string& model) {
   if (models_ && !offered().model_config_id) {
     try {
       connection().request("session/set_model", to_json(acp::SetModelRequest{remote_id(), model}),
-                           kPatience);
+                           kAnswerLimit);
       models_->current = model;
       return;
     } catch (const JsonRpcError& error) {

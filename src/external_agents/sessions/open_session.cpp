@@ -19,7 +19,6 @@ namespace {
 
 constexpr auto kPatience = std::chrono::seconds(60);
 constexpr auto kPatienceToLoad = std::chrono::seconds(600);  // for a long history
-constexpr const char* kLog = "acp";
 
 // An agent that hangs. Another way to its session may do, but not with the same process.
 struct AgentHangs : AgentFailure {
@@ -135,7 +134,7 @@ void AgentTalk::follow_account(const AgentPlace& place) {
     }
     if (fields.has_history()) custom.set(kSeedPending, true);
   });
-  log(LogLevel::info, kLog,
+  log(LogLevel::info, "acp",
       fill_in("Rebound Antigravity ACP session to active account: session_id={}, "
               "previous_account_id={}, active_account_id={}, seed_history={}",
               chat_.id, before.value_or("none"), *account,
@@ -243,7 +242,7 @@ std::optional<AcpSessionOptions> AgentTalk::stored_options(const SessionMetadata
   try {
     return AgentFields(session).options();
   } catch (const JsonError& error) {
-    log_warning(kLog,
+    log_warning("acp",
                 fill_in("Nobody knows what the agent of {} offered: {}", chat_.id, error.what()));
     return std::nullopt;
   }
@@ -293,13 +292,13 @@ bool AgentTalk::find_again(const Stored& stored, const AgentPlace& place, Purpos
           throw failure;
         }
       }
-      log_warning(kLog, fill_in("ACP session {} failed, falling back: client_id={} error={}", name,
-                                chat_.client_id, failure.what()));
+      log_warning("acp", fill_in("ACP session {} failed, falling back: client_id={} error={}", name,
+                                 chat_.client_id, failure.what()));
       opened_.last_failure = failure.what();
     } catch (const AgentHangs& failure) {
       if (is_last) throw;
-      log_warning(kLog, fill_in("ACP session {} hangs, falling back: client_id={} error={}", name,
-                                chat_.client_id, failure.what()));
+      log_warning("acp", fill_in("ACP session {} hangs, falling back: client_id={} error={}", name,
+                                 chat_.client_id, failure.what()));
       opened_.last_failure = failure.what();
       end("startup_timeout");
       connect(place);
@@ -325,9 +324,9 @@ void AgentTalk::begin_anew(const Stored& stored, const AgentPlace& place) {
       // Right after its start such an agent may not know its models yet.
       const bool knows_none = is_open() && prefers_options() && !has_models(offered());
       if (!knows_none || retries == kMostRetries) throw;
-      log_warning(kLog, fill_in("Antigravity started a session without models, retrying creation "
-                                "({}/{}): client_id={}",
-                                retries + 1, kMostRetries, chat_.client_id));
+      log_warning("acp", fill_in("Antigravity started a session without models, retrying creation "
+                                 "({}/{}): client_id={}",
+                                 retries + 1, kMostRetries, chat_.client_id));
     }
     const std::string empty = std::exchange(chat_.line_.lock()->remote_id, "");
     connection().forget(empty);

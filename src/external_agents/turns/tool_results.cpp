@@ -31,7 +31,7 @@ void collect_texts(const Json& value, int depth, std::vector<std::string_view>& 
   }
 }
 
-std::optional<std::string> text_of(const Json& value) {
+std::optional<std::string> shown_text(const Json& value) {
   std::vector<std::string_view> texts;
   collect_texts(value, 0, texts);
   return texts.empty() ? std::nullopt : std::optional(joined(texts, "\n"));
@@ -65,7 +65,7 @@ std::optional<std::uint64_t> count_found(std::string_view line) {
 
 Json found_matches(const Json& value) {
   if (value.find("total_matches") || value["matches"].array()) return value;
-  const auto text = text_of(value);
+  const auto text = shown_text(value);
   if (!text) return value;
   const std::string_view all = trim(*text);
   if (all == "No matches found") {
@@ -104,7 +104,7 @@ Json found_matches(const Json& value) {
 
 Json found_files(const Json& value) {
   if (value.array() || value["files"].array() || value["matches"].array()) return value;
-  const auto text = text_of(value);
+  const auto text = shown_text(value);
   if (!text) return value;
   std::string_view all = trim(*text);
   JsonArray files;
@@ -151,7 +151,7 @@ Json changed_file(Json value) {
 
 Json command_output(const Json& value) {
   if (value.find("output") || value.find("stdout")) return value;
-  const auto text = text_of(value);
+  const auto text = shown_text(value);
   return text ? with(value, {{"output", *text}}) : value;
 }
 

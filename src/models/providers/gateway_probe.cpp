@@ -13,7 +13,7 @@ template struct RecordCode<GatewayProbeResult>;
 
 namespace {
 
-constexpr std::size_t kLargestAnswer = 2 << 20;
+constexpr std::size_t kLargestList = 2 << 20;
 
 struct Hello {
   static constexpr bool object_only = true;
@@ -106,7 +106,7 @@ class Gateway {
       within(kLimit, [&] {
         const HttpReply reply = client_.send({.url = root_ + path, .headers = headers_});
         answer.status = wait_for(reply.head()).status;
-        if (answer.status / 100 == 2) answer.body = reply.read_all(kLargestAnswer);
+        if (answer.status / 100 == 2) answer.body = reply.read_all(kLargestList);
       });
     } catch (const HttpError&) {
       // What there is of the answer tells enough.

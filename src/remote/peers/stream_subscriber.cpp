@@ -16,7 +16,7 @@ constexpr auto kLook = 240s;  // should a hint have got lost
 constexpr auto kOlderLimit = 120s;
 constexpr std::chrono::milliseconds kLongestPause = 30s;
 constexpr std::chrono::milliseconds kCallLimit = 120s;
-constexpr const char* kRestarted = "host stream restarted";
+constexpr const char* kStreamRestarted = "host stream restarted";
 constexpr const char* kClosed = "Session subscriber closed";
 
 // What the user is told. Devices with an earlier version don't know the question.
@@ -131,7 +131,7 @@ void HostStreamSubscriber::open_latest() {
 
 void HostStreamSubscriber::begin_anew() {
   listener_.tell("relay://session-gap",
-                 {{"reason", kRestarted}, {"resync", true}, {"sessionId", session_id_}});
+                 {{"reason", kStreamRestarted}, {"resync", true}, {"sessionId", session_id_}});
   open_latest();
 }
 

@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view kLog = "brask_collab_room::runtime";
+constexpr std::string_view kLinksLog = "brask_collab_room::runtime";
 constexpr WebSocketSettings kSettings{.ping_every = 30s, .patience = 45s};
 
 // The address of a relay without anything that could be a secret.
@@ -175,7 +175,7 @@ void RoomLinks::run(RoomWishes& wishes, const std::string& room_id, const std::s
       });
       if (!socket) throw Failure("it takes too long");
     } catch (const std::exception& error) {
-      log_debug(kLog, [&] {
+      log_debug(kLinksLog, [&] {
         return "collab_runtime: relay connect failed for " + place + ": " + error.what();
       });
       lost("Relay connection failed; retrying");
@@ -202,7 +202,8 @@ void RoomLinks::run(RoomWishes& wishes, const std::string& room_id, const std::s
         if (error.kind == RoomError::Kind::not_found) return;  // somebody has deleted the room
         why = error.what();
       } catch (const std::exception& error) {
-        log_warning(kLog, "collab_runtime: relay auth failed for " + place + ": " + error.what());
+        log_warning(kLinksLog,
+                    "collab_runtime: relay auth failed for " + place + ": " + error.what());
         why = error.what();
       }
       // Who isn't let in, as after his removal, asks less and less often.

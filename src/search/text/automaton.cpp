@@ -8,7 +8,7 @@ namespace brask::search {
 
 namespace {
 
-using Kind = Program::Node::Kind;
+using NodeKind = Program::Node::Kind;
 
 // Beyond this the table starts anew.
 constexpr std::size_t kMaxBytes = 32 << 20;
@@ -79,7 +79,7 @@ void Automaton::open(std::uint32_t first, std::vector<std::uint32_t>& nodes) {
     opening_.pop_back();
     if (!opened_.add(number)) continue;
     const Program::Node& node = program_.nodes[number];
-    if (node.kind == Kind::fork) {
+    if (node.kind == NodeKind::fork) {
       opening_.push_back(node.other);
       opening_.push_back(node.next);
     } else {
@@ -108,17 +108,17 @@ Automaton::Place Automaton::compute(const Situation& now, Symbol symbol) {
       if (!met_.add(number)) continue;
       const Program::Node& node = program_.nodes[number];
       switch (node.kind) {
-        case Kind::fork:
+        case NodeKind::fork:
           stack_.push_back(node.other);
           stack_.push_back(node.next);
           break;
-        case Kind::look:
+        case NodeKind::look:
           if (holds(node.look, left, right)) stack_.push_back(node.next);
           break;
-        case Kind::step:
+        case NodeKind::step:
           if (program_.sets[node.other][symbol]) open(node.next, then.nodes);
           break;
-        case Kind::match:
+        case NodeKind::match:
           marks = kMarked | kMatched;
           if (goal_ != Goal::start) return false;
       }

@@ -15,7 +15,7 @@ struct Ending {
   TurnStatus status;
   const char* finish_reason;
 };
-constexpr Ending kInterrupted = {"", TurnStatus::cancelled, "interrupted"};
+constexpr Ending kWasInterrupted = {"", TurnStatus::cancelled, "interrupted"};
 constexpr std::array kEndings = {
     Ending{"completed", TurnStatus::completed, "complete"},
     Ending{"stopped_max_turns", TurnStatus::completed, "max_rounds"},
@@ -55,7 +55,7 @@ bool is_settled(const DialogTurnData& turn) {
   const auto agrees = [&](const Ending& ending) {
     return turn.status == ending.status && turn.finish_reason == ending.finish_reason;
   };
-  return agrees(kInterrupted) || std::ranges::any_of(kEndings, agrees);
+  return agrees(kWasInterrupted) || std::ranges::any_of(kEndings, agrees);
 }
 
 bool is_external_turn(const DialogTurnData& turn) {
@@ -67,7 +67,7 @@ bool is_external_turn(const DialogTurnData& turn) {
 void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt) {
   const auto found = std::ranges::find(kEndings, receipt ? receipt->status : "", &Ending::receipt);
   const bool known = found != kEndings.end();
-  const Ending& ending = known ? *found : kInterrupted;
+  const Ending& ending = known ? *found : kWasInterrupted;
   const bool completed = ending.status == TurnStatus::completed;
   turn.status = ending.status;
   turn.finish_reason = ending.finish_reason;

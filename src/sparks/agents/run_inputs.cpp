@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::size_t kMostFiles = 8;
 constexpr std::size_t kMostFileBytes = 4 * 1024 * 1024;
-constexpr std::size_t kMostBytes = 8 * 1024 * 1024;
+constexpr std::size_t kLargestInput = 8 * 1024 * 1024;
 constexpr std::size_t kMostImages = 16;
 constexpr std::size_t kMostImageText = 20 * 1024 * 1024;
 
@@ -56,8 +56,8 @@ ContextFiles read_files(const JsonArray& list) {
       throw Failure(fill_in("Context file '{}' exceeds the {} byte limit", *name, kMostFileBytes));
     }
     total += content->size();
-    if (total > kMostBytes) {
-      throw Failure(fill_in("contextFiles exceeds the {} byte total limit", kMostBytes));
+    if (total > kLargestInput) {
+      throw Failure(fill_in("contextFiles exceeds the {} byte total limit", kLargestInput));
     }
     files.emplace(*name, *content);
   }

@@ -5,7 +5,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
-#include "base/json/readable_items_code.h"
+#include "base/json/record_code.h"
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"

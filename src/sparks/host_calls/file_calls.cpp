@@ -25,7 +25,7 @@ namespace fs = std::filesystem;
 namespace {
 
 // One answer has to fit into memory, several times.
-constexpr std::size_t kMostBytes = 256 * 1024 * 1024;
+constexpr std::size_t kLargestFile = 256 * 1024 * 1024;
 
 enum class Access { read, write };
 
@@ -272,7 +272,7 @@ class FileCalls {
     std::string bytes;
     std::array<char, 64 * 1024> piece;
     while (const std::size_t length = read_some(file.get(), piece)) {
-      if (bytes.size() + length > kMostBytes) {
+      if (bytes.size() + length > kLargestFile) {
         throw std::system_error(EFBIG, std::generic_category());
       }
       bytes.append(piece.data(), length);

@@ -23,7 +23,7 @@ namespace {
 // In the environment of programs: the directory of their Spark.
 constexpr const char* kMark = "BRASK_SPARK";
 constexpr std::size_t kMostOutput = 4 * 1024 * 1024;
-constexpr std::uint64_t kTimeout = 30'000;  // milliseconds
+constexpr std::uint64_t kUsualTimeout = 30'000;  // milliseconds
 // What a program leaves running, such as a player, may go on.
 constexpr auto kLastWords = std::chrono::milliseconds(200);
 
@@ -133,7 +133,7 @@ Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_
       .inherit_environment = false,
       .never_outlives_us = true,
   };
-  const std::uint64_t timeout = params["timeout"].natural().value_or(kTimeout);
+  const std::uint64_t timeout = params["timeout"].natural().value_or(kUsualTimeout);
   // Longer than a month is as good as no limit, and fits into a Duration.
   const auto limit = std::chrono::milliseconds(std::min<std::uint64_t>(timeout, 1u << 31));
   Output output;

@@ -5,7 +5,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/json/readable_items_code.h"
+#include "base/json/record_code.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 

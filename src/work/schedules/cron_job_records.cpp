@@ -1,6 +1,6 @@
 #include "work/schedules/cron_job_records.h"
 
-#include "base/json/readable_items_code.h"
+#include "base/json/record_code.h"
 
 template struct brask::RecordCode<brask::CronJob>;
 template struct brask::RecordCode<brask::CronJobsFile>;

@@ -22,13 +22,13 @@ namespace {
 namespace fs = std::filesystem;
 
 // A file's path may stand in either of the first two orders.
-const MemberNames kPath = {"path", "filePath", "file_path"};
+const MemberNames kPathNames = {"path", "filePath", "file_path"};
 const MemberNames kAnyPath = {"path", "filePath", "file_path", "dirPath", "dir_path"};
 const MemberNames kFilePath = {"filePath", "file_path", "path"};
 const MemberNames kDirectory = {"path", "dirPath", "dir_path"};
 const MemberNames kNewPath = {"newPath", "new_path", "to", "destinationPath", "destination_path"};
 
-Json read_file(const Json& request, const EventBus&) {
+Json file_content(const Json& request, const EventBus&) {
   const fs::path path = required_local_path(request, kAnyPath, "filePath");
   return read_file_content(path, request["encoding"].text() == "base64");
 }
@@ -113,7 +113,7 @@ Json paste(const Json& request, const FileRouting& routing) {
 }
 
 Json metadata(const Json& request, const EventBus&) {
-  const fs::path path = required_local_path(request, kPath);
+  const fs::path path = required_local_path(request, kPathNames);
   struct stat link, target;
   const auto look = [&](auto look, struct stat& status, const char* failure) {
     if (look(path.c_str(), &status) == 0) return;
@@ -123,7 +123,7 @@ Json metadata(const Json& request, const EventBus&) {
   look(::stat, target, "Failed to stat file '{}': {}");
   const std::int64_t modified =
       target.st_mtim.tv_sec * std::int64_t{1000} + target.st_mtim.tv_nsec / 1'000'000;
-  return {{"path", deciding_text(request, kPath)},
+  return {{"path", deciding_text(request, kPathNames)},
           {"modified", std::max<std::int64_t>(modified, 0)},
           {"size", target.st_size},
           {"isFile", static_cast<bool>(S_ISREG(target.st_mode))},
@@ -189,7 +189,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
   routing.add(router, {"get_directory_children_paginated"}, page_of_children);
   routing.add(router, {"get_file_tree", "explorer_get_file_tree"}, file_tree);
 
-  routing.add(router, {"read_file_content"}, read_file);
+  routing.add(router, {"read_file_content"}, file_content);
   routing.add(router, {"write_file_content"}, kSaves, [&](const Json& request, const auto& events) {
     const fs::path path = routing.file_to_write(required_local_path(request, kFilePath));
     const auto content = request["content"].text();
@@ -201,7 +201,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
     return nullptr;
   });
   routing.add(router, {"create_file"}, kSaves, [&](const Json& request, const EventBus& events) {
-    const fs::path path = required_local_path(request, kPath);
+    const fs::path path = required_local_path(request, kPathNames);
     const auto writing = routing.note_writing({path});
     create_file_with(path, request["content"].text().value_or(""),
                      request["overwrite"].boolean().value_or(false));
@@ -210,7 +210,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
   });
 
   routing.add(router, {"delete_file"}, kSaves, [&](const Json& request, const EventBus&) {
-    const fs::path path = required_local_path(request, kPath);
+    const fs::path path = required_local_path(request, kPathNames);
     const auto writing = routing.note_writing({path});
     delete_file(path);
     return nullptr;
@@ -235,7 +235,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
   routing.add(router, {"check_file_exists", "check_path_exists"},
               [](const Json& request, const EventBus&) {
                 std::error_code ignored;
-                return fs::exists(fs::status(required_local_path(request, kPath), ignored));
+                return fs::exists(fs::status(required_local_path(request, kPathNames), ignored));
               });
 }
 

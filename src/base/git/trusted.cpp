@@ -55,7 +55,8 @@ bool has_worked(const GitDirectories& git) {
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
     // Whatever says so here, it may belong to another tree.
-    const fs::path named = linked_top(git.own).value_or("");
+    const auto linked = linked_top(git.own);
+    const fs::path named = linked ? fs::weakly_canonical(*linked) : fs::path();
     const bool is_its_own = named.empty()
                                 ? git.own == git.top / ".git" || git.own.filename() != ".git"
                                 : named == git.top || !fs::exists(named);

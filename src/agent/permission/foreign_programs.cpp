@@ -156,7 +156,7 @@ void forbid_foreign_programs(Environment& environment) {
   environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it
   environment["GIT_NO_LAZY_FETCH"] = "1";
   environment["GIT_ALLOW_PROTOCOL"] = "none";  // the same for an older git
-  environment.erase("CDPATH");  // "cd" would go elsewhere
+  environment.erase("CDPATH");                 // "cd" would go elsewhere
 }
 
 }  // namespace brask

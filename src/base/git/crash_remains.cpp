@@ -1,8 +1,5 @@
 #include "base/git/crash_remains.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <functional>
 #include <string>

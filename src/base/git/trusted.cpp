@@ -7,9 +7,7 @@
 #include <array>
 #include <regex>
 #include <set>
-#include <string_view>
 #include <system_error>
-#include <utility>
 
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"

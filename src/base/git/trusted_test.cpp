@@ -5,7 +5,6 @@
 
 #include <cstdlib>
 
-#include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"

@@ -1,7 +1,6 @@
 #include "agent/permission/judge.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
@@ -11,7 +10,6 @@
 #include "agent/permission/unnamed_secrets.h"
 #include "agent/tool_effects.h"
 #include "base/text/shell_quote.h"
-#include "base/text/trim.h"
 
 namespace brask {
 

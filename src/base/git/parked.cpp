@@ -34,7 +34,8 @@ bool is_parked(const std::string& entry) {
 
 // Where git looks for the stash and other references of a working tree.
 std::optional<fs::path> references_of(const fs::path& directory) {
-  const auto git = git_around(directory);
+  std::error_code error;
+  const auto git = fs::exists(directory, error) ? git_around(directory) : std::nullopt;
   return git ? std::optional(settings_directory(git->own)) : std::nullopt;
 }
 

@@ -145,6 +145,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   }
   if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
   const bool may_lack_files =
+      place.repository &&
       readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos &&
       is_trusted(*place.repository, Trusted::for_good);
   // To find renamed files git looks into old ones, which it may lack.

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <set>
 #include <string_view>
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/files/read_file.h"
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
@@ -15,7 +15,6 @@
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "base/text/trim.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
@@ -102,7 +101,12 @@ std::map<std::string, std::string> changed_branches(const RetiredWork& work) {
   const auto git = git_directories(work.workspace);
   if (!git || work.moments.empty() || work.unseen.empty()) return changed;
   const CheckpointSnapshot &then = work.moments.front(), &now = work.moments.back();
-  const MadeCommits made = work.made_by_commands();
+  // That takes git's whole log, and mostly only the current branch has moved.
+  std::optional<MadeCommits> made;
+  const auto is_made = [&](const std::string& commit) {
+    if (!made) made = work.made_by_commands();
+    return made->contains(commit);
+  };
   std::map<std::string, std::pair<std::string, std::string>>
       branches;                      // where they stood, and stand
   std::set<std::string_view> known;  // commits that a branch still has
@@ -121,7 +125,7 @@ std::map<std::string, std::string> changed_branches(const RetiredWork& work) {
     const auto is_theirs = [&] {
       const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / name);
       return work.ran_unseen(moved, moved) &&
-             ((made.contains(after) && !is_current) ||
+             ((!is_current && is_made(after)) ||
               !run_git(work.workspace, {"merge-base", "--is-ancestor", before, after})
                    .status.success());
     };
@@ -129,7 +133,7 @@ std::map<std::string, std::string> changed_branches(const RetiredWork& work) {
       const bool is_lost = !known.contains(before) || name == then.git_branch;
       if (is_lost) tell("deleted or renamed", "branch " + name + " " + before);
     } else if (before.empty()) {
-      if (made.contains(after)) tell("made", "branch -D " + name);
+      if (is_made(after)) tell("made", "branch -D " + name);
     } else if (before != after && is_theirs()) {
       tell("moved", (is_current ? "reset " : "branch -f " + name + " ") + before);
     }
@@ -154,7 +158,9 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     StagedBefore before = give_back_staged(work.moments.front(), places);
     const auto stage_rest = [&](const std::string& path) {
       const fs::path place = work.workspace / path;
-      if (is_there(place)) before.emplace(place, staged_as_it_is(work.workspace, place));
+      if (is_there(place) && !before.contains(place)) {
+        before.emplace(place, staged_as_it_is(work.workspace, place));
+      }
     };
     for (const CheckpointFileRecord& it : work.moments.back().files) {
       if (it.in_conflict) others.erase(it.path);

@@ -1,8 +1,7 @@
-// What the turns that go have begun in git and left there: a merge, a rebase, what is staged.
+// What the turns that go have left in git beside commits: branches, and what is staged.
 #pragma once
 
 #include <map>
-#include <optional>
 #include <string>
 #include <vector>
 

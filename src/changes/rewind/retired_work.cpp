@@ -11,7 +11,6 @@
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/parked_again.h"
@@ -240,6 +239,9 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
   const auto &then = moments.front().git_head, &head = moments.back().git_head;
   if (!then || !head || then == head) return;
+  const std::string others = commits_of_others(
+      workspace, *then, *head, moments.front().captured_at_ms / 1000, made_by_commands());
+  if (others.empty()) return;
   FilePaths come;  // commits that the branch had only after a command
   for (std::size_t at = 1; at < moments.size(); ++at) {
     const CheckpointSnapshot &before = moments[at - 1], &after = moments[at];
@@ -251,8 +253,6 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
         run_git(workspace, {"rev-list", "^" + *before.git_head, *after.git_head, "--"});
     for (const std::string_view id : split_lines(ids.text)) come.emplace(id);
   }
-  const std::string others = commits_of_others(
-      workspace, *then, *head, moments.front().captured_at_ms / 1000, made_by_commands());
   std::string of_commands;
   for (const std::string_view id : split_lines(others)) {
     if (come.contains(id)) of_commands.append(id) += '\n';

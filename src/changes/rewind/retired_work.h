@@ -106,7 +106,7 @@ struct RetiredWork {
   void find_unkept();
   // Whether an unseen tool ran between these times.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
-  // The commits that were made here meanwhile.
+  // The commits that unseen tools have made here.
   MadeCommits made_by_commands() const;
   // Whether a tool of somebody else may have written the file.
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;

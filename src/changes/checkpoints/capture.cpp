@@ -24,7 +24,6 @@
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/git_then.h"

@@ -40,7 +40,7 @@ std::string other_under_way(const CheckpointSnapshot& then, const CheckpointSnap
 std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
   const std::string before = then.git_branch.value_or("HEAD");
   // A new branch at the same commit has the same files.
-  if (!then.git_head || then.git_head == now.git_head || before.empty() ||
+  if (then.git_head == now.git_head || before.empty() ||
       before == now.git_branch.value_or("HEAD")) {
     return "";
   }

@@ -11,7 +11,6 @@
 
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
-#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"

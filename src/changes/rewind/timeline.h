@@ -36,7 +36,7 @@ struct PastChange {
   const char* why = nullptr;  // nobody can tell whose it is
   // Whether the turns have changed the file for sure, and somebody else may have as well.
   bool is_of_both = false;
-  bool is_brought = false;    // with commits made elsewhere; the rest is the turns'
+  bool is_brought = false;    // with commits of others; the rest is the turns'
   bool is_unkept = false;     // the turns', or somebody's right before, of which nothing was kept
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 

@@ -118,8 +118,7 @@ std::optional<struct stat> status_of(const fs::path& path) {
   if (errno == ENOENT || errno == ENOTDIR || errno == ELOOP) return std::nullopt;
   throw failure("inspect", path, errno);
 }
-bool is_there(const fs::path& path) { return status_of(path).has_value(); }
-bool is_folder(const fs::path& path) {
+bool folder_at(const fs::path& path) {
   const auto status = status_of(path);
   return status && S_ISDIR(status->st_mode);
 }
@@ -259,7 +258,7 @@ void give_back(const fs::path& aside, const fs::path& path) {
   try {
     rename_to_new(aside, path);
   } catch (const std::system_error& error) {
-    if (error.code() != std::errc::file_exists || is_folder(aside)) {
+    if (error.code() != std::errc::file_exists || folder_at(aside)) {
       throw failure("restore", path, error.code().value());
     }
     remove_aside(aside);
@@ -291,7 +290,7 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   bool has_both_names = false;
   // Whether somebody has saved the file just now, or made one where there was none.
   const auto is_saved = [&] {
-    return has_both_names ? !is_untouched(change.path, *here) : is_there(change.path);
+    return has_both_names ? !is_untouched(change.path, *here) : status_of(change.path).has_value();
   };
   const auto pass_over = [&] {
     if (!change.may_stay) throw changed(change.path);
@@ -375,7 +374,7 @@ void make_folders(const std::vector<FileChange>& changes) {
   std::map<fs::path, mode_t> folders;
   for (const FileChange& it : changes) {
     const fs::path folder = it.path.parent_path();
-    if (it.content && it.folder_mode && !is_there(folder)) folders[folder] = *it.folder_mode;
+    if (it.content && it.folder_mode && !status_of(folder)) folders[folder] = *it.folder_mode;
   }
   for (const auto& [folder, mode] : folders) {
     std::error_code error;  // something may still have to make room
@@ -397,7 +396,7 @@ std::optional<FileLock> lock_files(const fs::path& workspace) {
 std::optional<MetadataFiles::Lock> lock_metadata(const MetadataFiles& metadata,
                                                  const RollbackJournal& journal) {
   const fs::path sessions = journal.session_dir.parent_path();
-  if (!is_there(sessions)) return std::nullopt;
+  if (!status_of(sessions)) return std::nullopt;
   auto alone = metadata.lock(sessions);
   remove_file(sessions / "index.json");
   return alone;
@@ -426,7 +425,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
   for (std::size_t index = files.size(); index-- > 0;) {
     const fs::path& path = files[index].path;
     const fs::path old = aside(index);
-    if (!is_there(old)) continue;
+    if (!status_of(old)) continue;
     remove_file(fresh(index));
     if (is_users(index)) {
       if (!files[index].existed) {
@@ -446,9 +445,9 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     }
     // A file and a directory don't take each other's place. A directory that has files by now
     // has something that nobody has told us of.
-    if (is_folder(path)) {
+    if (folder_at(path)) {
       if (!remove_folders(path)) throw failure("restore", path, ENOTEMPTY);
-    } else if (is_folder(old)) {
+    } else if (folder_at(old)) {
       remove_file(path);
     }
     if (const auto here = status_of(path); here && !can_belong_to(*here, fresh(index))) {
@@ -466,7 +465,7 @@ void RollbackJournal::clear_aside() const {
   for (std::size_t index = 0; index < files.size(); ++index) {
     remove_aside(aside(index));
     const fs::path& path = files[index].path;
-    if (files[index].existed && !is_there(path))
+    if (files[index].existed && !status_of(path))
       remove_empty_folders(workspace, path.parent_path());
   }
 }
@@ -532,7 +531,7 @@ void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
 // Whether a journal that is still pending has come to the end.
 bool RollbackJournals::is_committed(const RollbackJournal& journal) const {
   const fs::path history = engine_sessions_.of(journal.session_id).history();
-  if (!journal.leaf || !is_there(history)) return false;
+  if (!journal.leaf || !status_of(history)) return false;
   const SessionTree tree = SessionTree::open(history, {});
   if (!journal.left_leaf) return tree.active_leaf() == *journal.leaf;
   // Others may have gone on from there.
@@ -544,7 +543,7 @@ bool RollbackJournals::is_committed(const RollbackJournal& journal) const {
 void RollbackJournals::settle(const RollbackJournal& journal) const {
   const fs::path pending = directory_ / (journal.id + kPending);
   const fs::path done = directory_ / (journal.id + kDone);
-  if (is_there(done) || is_committed(journal)) {
+  if (status_of(done) || is_committed(journal)) {
     journal.clear_aside();
   } else {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
@@ -565,7 +564,7 @@ void RollbackJournals::settle_alone(const RollbackJournal& journal) const {
 
 std::vector<fs::path> RollbackJournals::list() const {
   std::vector<fs::path> files;
-  if (!is_there(directory_)) return files;
+  if (!status_of(directory_)) return files;
   for (const auto& entry : fs::directory_iterator(directory_)) {
     const fs::path extension = entry.path().extension();
     if (extension == kPending || extension == kDone) files.push_back(entry.path());
@@ -615,9 +614,9 @@ void RollbackJournals::recover(const fs::path& file) const {
   // Whoever is at work on the session, or is just making these changes, has one of the two.
   std::optional<FileLock> turns, engine;
   const fs::path sessions = journal->session_dir.parent_path();
-  if (is_there(sessions) && !(turns = try_lock_session(sessions, journal->session_id))) return;
+  if (status_of(sessions) && !(turns = try_lock_session(sessions, journal->session_id))) return;
   const EngineSession session = engine_sessions_.of(journal->session_id);
-  if (is_there(session.notes()) && !(engine = try_lock_turns(session))) return;
+  if (status_of(session.notes()) && !(engine = try_lock_turns(session))) return;
   // The other may have come to its end until then.
   if (!(journal = read_journal(file))) return;
   settle_alone(*journal);

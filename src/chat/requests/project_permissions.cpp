@@ -98,7 +98,7 @@ Json list_audit(Call& call, const ProjectPermissions& permissions) {
           {"records", to_json(std::vector(records.begin() + start, records.begin() + end))}};
 }
 
-std::optional<PermissionEffect> effect_by(const ProjectPermissionRuleRecord& rule) {
+std::optional<PermissionEffect> written_effect(const ProjectPermissionRuleRecord& rule) {
   return from_word<PermissionEffect>(to_lower(trim(rule.effect)));
 }
 
@@ -137,7 +137,7 @@ Json save_rules(Call& call, ProjectPermissions& permissions, const FileRouting& 
     // The tool of an old one may be gone since, which is no reason to refuse the others.
     if (std::ranges::find(known, rule) != known.end()) continue;
     check_rule(rule.action, rule.resource);
-    if (effect_by(rule)) continue;
+    if (written_effect(rule)) continue;
     throw Failure(
         fill_in("A permission rule can't say `{}`, only `allow`, `ask` or `deny`", rule.effect));
   }
@@ -168,7 +168,7 @@ std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
   refuse_damaged(permissions, *permissions.get());
   std::vector<PermissionRule> strict;
   for (const ProjectPermissionRuleRecord& rule : find(permissions, workspace_id).rules) {
-    const auto effect = effect_by(rule);
+    const auto effect = written_effect(rule);
     if (effect && effect != PermissionEffect::allow) {
       strict.push_back({rule.action, rule.resource, *effect});
     }

@@ -11,7 +11,7 @@ namespace {
 using NodeKind = Program::Node::Kind;
 
 // Beyond this the table starts anew.
-constexpr std::size_t kMaxBytes = 32 << 20;
+constexpr std::size_t kLargestTable = 32 << 20;
 
 constexpr std::size_t kLaneBytes = 4096;
 
@@ -136,7 +136,7 @@ Automaton::Place Automaton::compute(const Situation& now, Symbol symbol) {
 }
 
 Automaton::Place Automaton::next(Place row, Symbol symbol) {
-  if (held_ > kMaxBytes) {
+  if (held_ > kLargestTable) {
     const Situation now = *about_[row / width_].situation;
     table_.clear();
     rows_.clear();

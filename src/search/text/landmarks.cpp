@@ -12,7 +12,7 @@ namespace brask::search {
 
 namespace {
 
-using Bytes = std::bitset<256>;
+using ByteSet = std::bitset<256>;
 
 // How often each ASCII character stands in ten thousand bytes of source code.
 constexpr std::uint16_t kFrequency[128] = {
@@ -25,7 +25,7 @@ constexpr std::uint16_t kFrequency[128] = {
     334, 377, 451, 153, 58,  42,  62,  60,  11, 21,  6,   21, 1,   1,
 };
 
-double frequency(const Bytes& bytes) {
+double frequency(const ByteSet& bytes) {
   double sum = 0;
   for (std::size_t byte = 0; byte < 256; ++byte) {
     // Most texts have few others. Where they have many, the second half of a character says
@@ -35,7 +35,7 @@ double frequency(const Bytes& bytes) {
   return std::min(sum / 10'000, 1.0);
 }
 
-void add(Bytes& bytes, unsigned first, unsigned last) {
+void add(ByteSet& bytes, unsigned first, unsigned last) {
   for (unsigned byte = first; byte <= last; ++byte) bytes.set(byte);
 }
 
@@ -103,12 +103,12 @@ class Finder {
     std::size_t size = 0;
     for (const auto& range : ranges) size += range.last - range.first + 1;
     if (tree.of_bytes || ranges.back().last < 0x80) {
-      Bytes& bytes = run_.emplace_back();
+      ByteSet& bytes = run_.emplace_back();
       for (const auto& range : ranges) search::add(bytes, range.first, range.last);
       return;
     }
     // What a character may begin and end with.
-    Bytes first, last;
+    ByteSet first, last;
     if (size > 64) {
       const auto lead = [](char32_t code) {
         return code < 0x80      ? code
@@ -124,7 +124,7 @@ class Finder {
       search::add(last, 0x80, 0xBF);
     } else {
       // All their bytes, if every character has the same number.
-      std::vector<Bytes> bytes;
+      std::vector<ByteSet> bytes;
       bool alike = true;
       for (const auto& range : ranges) {
         for (char32_t code = range.first; code <= range.last; ++code) {
@@ -160,7 +160,7 @@ class Finder {
 
   std::size_t length_;
   std::size_t& visits_;
-  std::vector<Bytes> run_;  // neighbouring bytes of every match
+  std::vector<ByteSet> run_;  // neighbouring bytes of every match
   std::optional<Found> best_;
 };
 
@@ -192,7 +192,7 @@ Landmarks::Landmarks(std::vector<Row> rows, std::size_t length) : length_(length
     const std::size_t first = bit * rows.size() / 8, end = (bit + 1) * rows.size() / 8;
     double all = first < end;
     for (std::size_t at = 0; at < kAround; ++at) {
-      Bytes accepted;
+      ByteSet accepted;
       bool anything = false;
       for (std::size_t i = first; i < end; ++i) {
         const std::size_t place = rows[i].start + at - kBefore;  // or beyond the end

@@ -15,7 +15,7 @@ namespace brask::search {
 
 namespace {
 
-constexpr std::size_t kMaxBytes = 100 << 20;
+constexpr std::size_t kLargestProgram = 100 << 20;
 
 // Builds from the end: each part is given the node that comes after it.
 class Compiler {
@@ -84,7 +84,7 @@ class Compiler {
   using Node = Program::Node;
 
   std::uint32_t add(const Node& node) {
-    if (nodes_.size() * sizeof node >= kMaxBytes) {
+    if (nodes_.size() * sizeof node >= kLargestProgram) {
       throw BadPattern("the pattern is too large: compiled, it would take more than 100 MiB");
     }
     nodes_.push_back(node);

@@ -540,6 +540,9 @@ TEST_F(MemoryTest, PeopleKeepTheirOwnFileElsewhere) {
   memory.remember({.text = "We like tea", .scope = MemoryScope::global});
   memory.remember({.text = "We like tea", .scope = MemoryScope::global});
   EXPECT_TRUE(memory.consolidate(MemoryScope::global).changed);
+  const auto before = read_file(kept);
+  JointChange(MemoryScope::global, link.parent_path()).write({{"MEMORY.md", {before, "half"}}});
+  EXPECT_EQ(read_file(kept), before);
   EXPECT_TRUE(std::filesystem::is_symlink(link));
 }
 
@@ -651,7 +654,7 @@ TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
   const auto root = workspace / ".brask/memory", dead = directory.path() / "dead/.brask/memory";
   const std::string before = file("topics/ships.md");
   {
-    JointChange change(root);
+    JointChange change(MemoryScope::project, root);
     change.write({{"topics/ships.md", {before, "changed"}},
                   {"topics/new.md", {std::nullopt, "new"}},
                   {"MEMORY.md", {std::nullopt, "new"}}});

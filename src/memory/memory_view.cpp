@@ -322,7 +322,7 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope,
 
   // All of it or nothing: who doesn't wait for it any longer gets it all the same.
   const CancelShield whole;
-  JointChange change(root);
+  JointChange change(scope, root);
   const auto rules = files.import_rules(lock, change);
   auto plan = plan_consolidation(*engine_.reader_.read(scope, root), files.left_alone(lock));
   std::erase_if(plan.merged, [&](const auto& it) { return rules.gone.contains(it.second); });

@@ -6,7 +6,6 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
-#include "base/files/link_target.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "memory/files/scope_files.h"
@@ -31,7 +30,8 @@ void remove_file(const std::filesystem::path& path) {
 JointChange::~JointChange() {
   if (steps_.empty()) return;
   const CancelShield whole;
-  attempt<Failure>("memory", "The next writer takes a change back", [&] { take_back(root_); });
+  attempt<Failure>("memory", "The next writer takes a change back",
+                   [&] { take_back(scope_, root_); });
 }
 
 void JointChange::write(const std::map<std::string, Texts>& files) {
@@ -43,8 +43,7 @@ void JointChange::write(const std::map<std::string, Texts>& files) {
   }
   write_json_file(journal_of(root_), Journal{steps_});
   for (const auto& [file, texts] : files) {
-    // Only people's own file may be a link: whoever has read another one was refused that.
-    if (!replace_memory_file(link_target(root_ / file), texts.before, texts.after)) {
+    if (!replace_memory_file(memory_file_place(scope_, root_, file), texts.before, texts.after)) {
       throw memory_unavailable("somebody else has changed " + file + " meanwhile; retry");
     }
   }
@@ -60,7 +59,7 @@ bool JointChange::unfinished(const std::filesystem::path& root) {
   return std::filesystem::exists(journal_of(root), error);
 }
 
-void JointChange::take_back(const std::filesystem::path& root) {
+void JointChange::take_back(MemoryScope scope, const std::filesystem::path& root) {
   const auto path = journal_of(root);
   std::optional<Journal> journal;
   try {
@@ -72,12 +71,13 @@ void JointChange::take_back(const std::filesystem::path& root) {
   for (const Step& step : journal->steps | std::views::reverse) {
     // A project brings its memory along, and nothing in there may name other files.
     if (!is_memory_file(step.file)) continue;
-    const auto now = read_memory_file(root / step.file);
+    const auto place = memory_file_place(scope, root, step.file);
+    const auto now = read_memory_file(place);
     if (!now || sha256_hex(*now) != step.after) continue;
     if (!step.before) {
-      remove_file(root / step.file);
+      remove_file(place);
     } else if (const auto before = from_base64(*step.before)) {
-      replace_memory_file(root / step.file, now, *before);
+      replace_memory_file(place, now, *before);
     }
   }
   remove_file(path);

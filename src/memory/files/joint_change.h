@@ -1,7 +1,7 @@
 // JointChange: several files of a scope change together, or none of them does. When the process
 // dies in between, whoever locks the scope next takes back what was left half done.
 //
-//   JointChange change(lock.root);
+//   JointChange change(lock.scope(), lock.root());
 //   change.write({{"MEMORY.md", {before, after}}, {"topics/build.md", {std::nullopt, text}}});
 //   change.keep();
 //
@@ -15,12 +15,14 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "memory/records/memory_records.h"
 
 namespace brask {
 
 class JointChange {
  public:
-  explicit JointChange(std::filesystem::path root) : root_(std::move(root)) {}
+  JointChange(MemoryScope scope, std::filesystem::path root)
+      : scope_(scope), root_(std::move(root)) {}
   // Takes back what wasn't kept.
   ~JointChange();
   JointChange(const JointChange&) = delete;
@@ -38,7 +40,7 @@ class JointChange {
   // Whether somebody is changing that scope, or has died meanwhile.
   static bool unfinished(const std::filesystem::path& root);
   // What people have written into a file since stays. Throws Failure.
-  static void take_back(const std::filesystem::path& root);
+  static void take_back(MemoryScope scope, const std::filesystem::path& root);
 
  private:
   struct Step {
@@ -56,6 +58,7 @@ class JointChange {
     static void fields(auto& f, auto& it) { f("steps", it.steps, required); }
   };
 
+  const MemoryScope scope_;
   const std::filesystem::path root_;
   std::vector<Step> steps_;
 };

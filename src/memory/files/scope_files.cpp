@@ -11,6 +11,7 @@
 #include "base/async/wait.h"
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
+#include "base/files/link_target.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
@@ -295,6 +296,11 @@ std::vector<std::string> memory_files_in(const std::filesystem::path& root) {
     throw memory_file_failed("read topic directory", topics, error);
   }
   return files;
+}
+
+std::filesystem::path memory_file_place(MemoryScope scope, const std::filesystem::path& root,
+                                        const std::string& name) {
+  return scope == MemoryScope::global ? link_target(root / name) : root / name;
 }
 
 std::optional<std::string> read_memory_file(const std::filesystem::path& path) {

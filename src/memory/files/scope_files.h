@@ -89,6 +89,10 @@ bool is_memory_file(std::string_view name);
 // The names of those that are there. Throws Failure.
 std::vector<std::string> memory_files_in(const std::filesystem::path& root);
 
+// Where to write one. Only people's own may be a link: what comes with a project names no others.
+std::filesystem::path memory_file_place(MemoryScope scope, const std::filesystem::path& root,
+                                        const std::string& name);
+
 // One file's text; nothing when there is none. Throws Failure.
 std::optional<std::string> read_memory_file(const std::filesystem::path& path);
 // Replaces it whole, and makes its directory if need be. Throws Failure.

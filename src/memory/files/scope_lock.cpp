@@ -4,7 +4,6 @@
 #include <system_error>
 
 #include "base/async/cancel.h"
-#include "base/files/link_target.h"
 #include "base/files/own_place.h"
 #include "memory/files/joint_change.h"
 #include "memory/files/scope_bounds.h"
@@ -82,7 +81,7 @@ FileLock lock_scope(MemoryScope scope, const std::filesystem::path& root) {
 MemoryScopeLock::MemoryScopeLock(MemoryScope scope, std::filesystem::path root)
     : scope_(scope), root_(std::move(root)), lock_(lock_scope(scope_, root_)) {
   if (scope != MemoryScope::session) keep_out_of_commits(scope, root_);
-  JointChange::take_back(root_);
+  JointChange::take_back(scope, root_);
 }
 
 std::optional<std::string> MemoryScopeLock::read(const std::string& file) const {
@@ -95,9 +94,7 @@ std::optional<std::string> MemoryScopeLock::read(const std::string& file) const 
 }
 
 bool MemoryScopeLock::edit(const std::string& file, const Edit& edit) const {
-  // People may keep their own files elsewhere.
-  const auto place = root_ / file;
-  const auto path = scope_ == MemoryScope::global ? link_target(place) : place;
+  const auto path = memory_file_place(scope_, root_, file);
   for (int tries = 50; tries > 0; --tries) {
     const auto before = read(file);
     const std::optional<std::string> after = edit(before);

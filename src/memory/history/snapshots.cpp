@@ -253,7 +253,7 @@ MemoryRollbackResult MemorySnapshots::roll_back(const MemoryScopeLock& files,
   for (const std::string& path : paths) {
     texts[path] = {files.read(path), read_memory_file(copies() / path).value_or("")};
   }
-  JointChange change(root_);
+  JointChange change(files.scope(), root_);
   change.write(texts);
   if (!paths.empty()) {
     read("commit Memory paths",

@@ -139,13 +139,14 @@ void refuse_staged_marks(const PanelGit& git, bool all = false) {
   if (!staged.empty()) refuse_marked(listed(git, std::move(look), staged));
 }
 
-// Those among the new files that the user hasn't trusted.
-Texts strange_repositories(const PanelGit& git) {
+// Those among the new files that the user hasn't trusted. Without paths this looks through the
+// whole working tree.
+Texts strange_repositories(const PanelGit& git, const Texts& paths = {"."}) {
   const auto tree = git.tree_around();
-  Texts folders =
-      listed(git, {"ls-files", "--others", "--exclude-standard", "-z", "--full-name", "--", ":/"});
+  if (!tree) return {};
+  Texts folders = listed(git, {"ls-files", "--others", "--exclude-standard", "-z"}, paths);
   std::erase_if(folders, [&](std::string& it) {
-    if (!tree || !it.ends_with('/')) return true;  // a file
+    if (!it.ends_with('/')) return true;  // a file
     it.pop_back();
     return git_directories(tree->top / it).has_value();
   });
@@ -171,7 +172,7 @@ GitAction add_files(const PanelGit& git, const Json& params) {
     action.arguments.emplace_back("-u");
   } else {
     if (files.empty()) throw Failure("No files specified to add");
-    const Texts strange = strange_repositories(git);
+    const Texts strange = strange_repositories(git, files);
     const auto inner = std::ranges::find_if(strange, [&](const std::string& it) {
       return std::ranges::any_of(files, [&](const std::string& file) {
         return is_within(it, directory_without_slashes(file));

@@ -51,11 +51,11 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
 
 void PanelGit::refuse_strange_submodules(const char* failure, std::string_view changes) const {
   const auto tree = tree_around();
+  if (!tree) return;
   for (const RawChange& it : raw_changes(changes)) {
-    const auto place = tree ? tree->top / it.path : std::filesystem::path();
-    if (it.mode == "160000" && !is_missing(place / ".git")) {
-      PanelGit(place).text(failure, {"rev-parse"});
-    }
+    if (it.mode != "160000") continue;
+    const auto place = tree->top / it.path;
+    if (!is_missing(place / ".git")) PanelGit(place).text(failure, {"rev-parse"});
   }
 }
 

@@ -11,6 +11,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -230,21 +231,21 @@ void leave_to_branches(Files& files) {
 // Files stay in which a merge has met a conflict since the edits: without these the work of the
 // other side would be gone as well, and what is left would pass for settled.
 void leave_conflicts(Files& files) {
-  std::map<fs::path, std::set<std::string, std::less<>>> trees;
+  std::set<fs::path> trees;
   for (const auto& [place, it] : files) {
-    if (!it.stays.empty()) continue;
-    const auto& first = it.edits.front().before.content;
-    if (first && has_marks(*first)) continue;
-    const fs::path top = top_of(place);
-    if (!top.empty()) trees[top].insert(place.lexically_relative(top));
+    if (it.stays.empty()) trees.insert(top_of(place));
   }
-  for (const auto& [top, paths] : trees) {
+  trees.erase(fs::path());
+  for (const fs::path& top : trees) {
     attempt("changes", "Nobody knows which files are in conflict", [&] {
-      for (const std::string& entry : staged_entries(top, paths)) {
-        if (entry[entry.find('\t') - 1] == '0') continue;
-        const fs::path place = top / path_of(entry);
-        files.at(place).stays =
-            fill_in("File '{}' is in conflict in Git. Settle that first", place.string());
+      const std::string conflicts = git_bytes(top, {"ls-files", "--unmerged", "-z"});
+      for (const std::string_view entry : split_records(conflicts)) {
+        const auto file = files.find(top / path_of(entry));
+        if (file == files.end() || !file->second.stays.empty()) continue;
+        const auto& first = file->second.edits.front().before.content;
+        if (first && has_marks(*first)) continue;
+        file->second.stays =
+            fill_in("File '{}' is in conflict in Git. Settle that first", file->first.string());
       }
     });
   }

@@ -12,7 +12,6 @@
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
 #include "base/files/wait_for_disks.h"
-#include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"

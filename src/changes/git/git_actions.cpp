@@ -7,7 +7,6 @@
 #include <set>
 
 #include "base/files/directory_tree.h"
-#include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/json/certain_boolean.h"
@@ -141,10 +140,12 @@ void refuse_staged_marks(const PanelGit& git, bool all = false) {
 
 // Those among the new files that the user hasn't trusted. Without paths this looks through the
 // whole working tree.
-Texts strange_repositories(const PanelGit& git, const Texts& paths = {"."}) {
+Texts strange_repositories(const PanelGit& git, const Texts& paths = {}) {
   const auto tree = git.tree_around();
   if (!tree) return {};
-  Texts folders = listed(git, {"ls-files", "--others", "--exclude-standard", "-z"}, paths);
+  Texts look = {"ls-files", "--others", "--exclude-standard", "-z", "--full-name"};
+  if (paths.empty()) append(look, {"--", ":/"});
+  Texts folders = listed(git, std::move(look), paths);
   std::erase_if(folders, [&](std::string& it) {
     if (!it.ends_with('/')) return true;  // a file
     it.pop_back();
@@ -173,13 +174,8 @@ GitAction add_files(const PanelGit& git, const Json& params) {
   } else {
     if (files.empty()) throw Failure("No files specified to add");
     const Texts strange = strange_repositories(git, files);
-    const auto inner = std::ranges::find_if(strange, [&](const std::string& it) {
-      return std::ranges::any_of(files, [&](const std::string& file) {
-        return is_within(it, directory_without_slashes(file));
-      });
-    });
-    if (inner != strange.end()) {
-      throw Failure("Failed to add files: " + *inner + " is somebody else's repository");
+    if (!strange.empty()) {
+      throw Failure("Failed to add files: " + strange.front() + " is somebody else's repository");
     }
     action.note = pass_over_submodules(git, files, true);
     action.paths = std::move(files);

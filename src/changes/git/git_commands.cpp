@@ -184,7 +184,8 @@ void add_git_commands(Router& router, const FileRouting& routing) {
         git.keep_others_out(command.taking.changes_files);
       }
       GitAction action = command.plan(git, call.params());
-      if (!action.fetch.empty()) {
+      const bool fetches = !action.fetch.empty();
+      if (fetches) {
         const auto branch = [&] {
           const auto tree = git.tree_around();
           return tree ? tree->branch() : std::nullopt;
@@ -197,7 +198,7 @@ void add_git_commands(Router& router, const FileRouting& routing) {
                         std::string(": another branch was checked out meanwhile"));
         }
       }
-      if (command.taking.changes_files || !action.fetch.empty()) {
+      if (command.taking.changes_files || fetches) {
         // A submodule whose removal is only staged may come back.
         git.refuse_strange_submodules(command.failure,
                                       git.run({"diff-index", "--cached", "-R", "-z", "HEAD"}).text);

@@ -58,6 +58,7 @@ TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
   EXPECT_EQ(daemon.result("get_mcp_server_status", {{"serverId", "my box"}}), "Connected");
 
   RunningDaemon other(places);
+  other.result("subscribe_permission_requests");  // hears of none that come before it is there
   const std::string workspace = files / "project";
   std::filesystem::create_directories(workspace);
   const Json session = daemon.result(

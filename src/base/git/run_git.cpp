@@ -97,7 +97,8 @@ struct Place {
 // Whatever the settings of a repository have git start, it changes no more than an index, and
 // reaches nobody.
 void keep_to_looking(Command& command, const GitOptions& options, const Place& place) {
-  if (!Cage::exists() || is_within(place.directory, "/dev")) return;  // a cage shows nothing there
+  const auto is_hidden = [](const fs::path& it) { return is_within(it, "/dev"); };  // in a cage
+  if (!Cage::exists() || is_hidden(place.directory) || is_hidden(place.shared())) return;
   const auto cage = std::make_shared<Cage>(
       [](const fs::path&) { return Cage::Shown::all; }, false,
       std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects,

@@ -9,6 +9,7 @@
 #include "base/files/directory_tree.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
@@ -220,9 +221,33 @@ std::string working_tree_around(const std::string& path) {
   return found ? found->top.native() : path;
 }
 
+// Git works in the repository of a server that is a folder of this machine, and runs its hooks.
+void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote,
+                           bool is_push) {
+  const std::string known = git.text("Failed to list Git remotes", {"remote"});
+  std::string meant = remote.value_or("");
+  if (!remote) {
+    const char* format =
+        is_push ? "--format=%(push:remotename)" : "--format=%(upstream:remotename)";
+    meant = trim(git.run({"for-each-ref", format, "refs/heads/" + git.current_branch()}).text);
+  }
+  const auto tree = git.tree_around();
+  for (const std::string_view name : split_lines(meant.empty() ? known : meant)) {
+    Texts look = {"remote", "get-url", "--all", std::string(name)};
+    if (is_push) look.insert(look.end() - 1, "--push");
+    const Output found = git.run(std::move(look));  // the branch may have an address of its own
+    for (const std::string_view address : split_lines(found.status.success() ? found.text : name)) {
+      const auto strange =
+          strange_server(std::string(address), tree ? tree->top.native() : git.directory());
+      if (strange) PanelGit(*strange).text("Failed to open the remote", {"rev-parse"});
+    }
+  }
+}
+
 // Where to push, or whence to pull.
 Texts remote_target(const PanelGit& git, const std::optional<std::string>& remote,
                     const std::optional<std::string>& branch, bool is_push) {
+  refuse_strange_server(git, remote, is_push);
   if (!remote) {
     if (branch) throw Failure("A Git remote name is required with a branch");
     return {"--"};

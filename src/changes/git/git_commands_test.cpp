@@ -265,6 +265,7 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
   const std::string server = "file://" + repository_.path().native();
   repository_.git({"clone", "-q", "--filter=blob:none", server, clone});
   repository_.git({"-C", clone, "config", "remote.origin.url", "/no/such"});
+  trust(clone);
   const Json commits = call("git_get_commits", {{"path", clone}, {"stat", true}});
   ASSERT_EQ(commits.array() ? commits.array()->size() : 0, 2u) << write_json(commits);
   EXPECT_TRUE(commits.array()->front()["files_changed"].is_null());
@@ -428,6 +429,7 @@ TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
 }
 
 TEST_F(GitCommandsTest, DISABLED_ChecksOutMain) {
+  trust(OtherProcess::argument());
   call("git_checkout_branch", {{"branch", "main"}, {"path", OtherProcess::argument().string()}});
 }
 

@@ -81,7 +81,9 @@ Json trust_repository(const PanelGit& git) {
   }
   const std::string path(report["repositoryPath"].text().value_or(""));
   if (path.empty()) throw Failure("Repository path cannot be empty");
-  trust(git.directory());
+  if (!trust(git.directory())) {
+    throw Failure("The \".git\" there leads to the repository of another folder: " + path);
+  }
   report = trust_report(git);
   const auto tree = git.tree_around();
   // Another one may lie in there, and is asked about by itself.

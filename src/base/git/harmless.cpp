@@ -21,104 +21,37 @@ namespace {
 
 // What git writes beside the folders of a repository. What holds commands to go on with, as in a
 // rebase, isn't among it.
-constexpr std::array kFiles = {
-    "HEAD",        "config",         "config.worktree", "description",
-    "index",       "packed-refs",    "shallow",         "ORIG_HEAD",
-    "FETCH_HEAD",  "COMMIT_EDITMSG", "TAG_EDITMSG",     "MERGE_HEAD",
-    "MERGE_MSG",   "MERGE_MODE",     "MERGE_RR",        "MERGE_AUTOSTASH",
-    "AUTO_MERGE",  "SQUASH_MSG",     "REBASE_HEAD",     "CHERRY_PICK_HEAD",
-    "REVERT_HEAD", "gc.log",         "gc.pid"};
-constexpr std::array kFilesOfLinkedTree = {"gitdir", "commondir", "locked"};
-constexpr std::array kInfo = {"exclude", "attributes", "sparse-checkout", "refs"};
-constexpr std::array kData = {"refs", "logs", "lfs", "rr-cache", "reftable"};
+constexpr std::string_view kFiles =
+    " HEAD config config.worktree description index packed-refs shallow ORIG_HEAD FETCH_HEAD "
+    "COMMIT_EDITMSG TAG_EDITMSG MERGE_HEAD MERGE_MSG MERGE_MODE MERGE_RR MERGE_AUTOSTASH "
+    "AUTO_MERGE SQUASH_MSG REBASE_HEAD CHERRY_PICK_HEAD REVERT_HEAD gc.log gc.pid ";
+constexpr std::string_view kFilesOfLinkedTree = " gitdir locked ";
+constexpr std::string_view kInfo = " attributes exclude refs sparse-checkout ";
+constexpr std::string_view kData = " lfs logs refs reftable rr-cache ";
 
 // Settings that only say how files lie, who the user is, and with which branches and servers he
 // works. What stands in quotes in a section is a "*" here.
-constexpr std::array kSettings = {"branch.*.description",
-                                  "branch.*.merge",
-                                  "branch.*.rebase",
-                                  "branch.*.vscode-merge-base",
-                                  "checkout.guess",
-                                  "color.ui",
-                                  "commit.gpgsign",
-                                  "commit.verbose",
-                                  "core.abbrev",
-                                  "core.autocrlf",
-                                  "core.bare",
-                                  "core.bigfilethreshold",
-                                  "core.checkstat",
-                                  "core.commitgraph",
-                                  "core.compression",
-                                  "core.eol",
-                                  "core.filemode",
-                                  "core.ignorecase",
-                                  "core.logallrefupdates",
-                                  "core.longpaths",
-                                  "core.multipackindex",
-                                  "core.precomposeunicode",
-                                  "core.preloadindex",
-                                  "core.quotepath",
-                                  "core.repositoryformatversion",
-                                  "core.safecrlf",
-                                  "core.sparsecheckout",
-                                  "core.sparsecheckoutcone",
-                                  "core.splitindex",
-                                  "core.symlinks",
-                                  "core.trustctime",
-                                  "core.untrackedcache",
-                                  "core.whitespace",
-                                  "diff.algorithm",
-                                  "diff.renames",
-                                  "extensions.objectformat",
-                                  "extensions.refstorage",
-                                  "extensions.worktreeconfig",
-                                  "feature.manyfiles",
-                                  "fetch.parallel",
-                                  "fetch.prune",
-                                  "fetch.prunetags",
-                                  "fetch.writecommitgraph",
-                                  "gc.auto",
-                                  "http.postbuffer",
-                                  "index.skiphash",
-                                  "index.sparse",
-                                  "index.threads",
-                                  "index.version",
-                                  "init.defaultbranch",
-                                  "lfs.*.access",
-                                  "lfs.*.locksverify",
-                                  "lfs.repositoryformatversion",
-                                  "maintenance.auto",
-                                  "maintenance.strategy",
-                                  "merge.conflictstyle",
-                                  "merge.ff",
-                                  "merge.renames",
-                                  "pull.ff",
-                                  "pull.rebase",
-                                  "push.autosetupremote",
-                                  "push.default",
-                                  "push.followtags",
-                                  "rebase.autosquash",
-                                  "rebase.autostash",
-                                  "rebase.updaterefs",
-                                  "remote.*.gh-resolved",
-                                  "remote.*.partialclonefilter",
-                                  "remote.*.prune",
-                                  "remote.*.skipdefaultupdate",
-                                  "remote.*.tagopt",
-                                  "rerere.enabled",
-                                  "submodule.*.active",
-                                  "submodule.*.branch",
-                                  "submodule.*.ignore",
-                                  "submodule.active",
-                                  "submodule.recurse",
-                                  "tag.gpgsign",
-                                  "user.email",
-                                  "user.name",
-                                  "user.signingkey",
-                                  "user.useconfigonly"};
+constexpr std::string_view kSettings =
+    " branch.*.description branch.*.merge branch.*.rebase branch.*.vscode-merge-base "
+    "checkout.guess color.ui commit.gpgsign commit.verbose core.abbrev core.autocrlf core.bare "
+    "core.bigfilethreshold core.checkstat core.commitgraph core.compression core.eol "
+    "core.filemode core.ignorecase core.logallrefupdates core.longpaths core.multipackindex "
+    "core.precomposeunicode core.preloadindex core.quotepath core.repositoryformatversion "
+    "core.safecrlf core.sparsecheckout core.sparsecheckoutcone core.splitindex core.symlinks "
+    "core.trustctime core.untrackedcache core.whitespace diff.algorithm diff.renames "
+    "extensions.objectformat extensions.refstorage extensions.worktreeconfig feature.manyfiles "
+    "fetch.parallel fetch.prune fetch.prunetags fetch.writecommitgraph gc.auto http.postbuffer "
+    "index.skiphash index.sparse index.threads index.version init.defaultbranch lfs.*.access "
+    "lfs.*.locksverify lfs.repositoryformatversion maintenance.auto maintenance.strategy "
+    "merge.conflictstyle merge.ff merge.renames pull.ff pull.rebase push.autosetupremote "
+    "push.default push.followtags rebase.autosquash rebase.autostash rebase.updaterefs "
+    "remote.*.gh-resolved remote.*.partialclonefilter remote.*.prune remote.*.skipdefaultupdate "
+    "remote.*.tagopt rerere.enabled submodule.*.active submodule.*.branch submodule.*.ignore "
+    "submodule.active submodule.recurse tag.gpgsign user.email user.name user.signingkey "
+    "user.useconfigonly ";
 
-bool has(const auto& names, std::string_view name) {
-  return std::ranges::find(names, name) != std::end(names);
+bool has(std::string_view words, std::string_view word) {
+  return words.find(" " + std::string(word) + " ") != words.npos;
 }
 
 // What isn't there any more is fine: git may be at work. But a folder that can't be read may have
@@ -285,15 +218,15 @@ class Look {
       return value.find(":refs/remotes/") != value.npos || value.find(":refs/tags/") != value.npos;
     }
     if (name == "submodule.*.update") {
-      return has(std::array{"checkout", "merge", "none", "rebase"}, value);
+      return has(" checkout merge none rebase ", value);
     }
     if (name == "remote.*.promisor") {
       is_partial_ = true;
       return has_address_;  // else its name would be one
     }
-    constexpr std::array kServers = {"branch.*.pushremote", "branch.*.remote",
-                                     "remote.*.pushurl",    "remote.*.url",
-                                     "submodule.*.url",     "remote.pushdefault"};
+    constexpr std::string_view kServers =
+        " branch.*.pushremote branch.*.remote remote.*.pushurl remote.*.url remote.pushdefault "
+        "submodule.*.url ";
     const auto place = place_of_server(value, git_.top);
     if (name == "remote.*.url") {
       has_address_ = true;

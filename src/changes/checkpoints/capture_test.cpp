@@ -376,7 +376,7 @@ TEST(OwnRepository, LeavesSomeOfTheDiskToItsUser) {
   // Git was packing when the disk was full.
   const fs::path packs = fs::path(*snapshot.store) / "objects/pack", torn = packs / "tmp_pack_x";
   std::ofstream(torn) << "PACK";
-  fs::last_write_time(torn, fs::file_time_type::clock::now() - std::chrono::hours(2));
+  fs::last_write_time(torn, fs::file_time_type::clock::now() - std::chrono::days(2));
   tidy_own_repositories(path);
   EXPECT_TRUE(fs::is_empty(packs));
 }

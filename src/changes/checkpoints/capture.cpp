@@ -19,10 +19,13 @@
 #include "base/files/change_time.h"
 #include "base/files/half_written.h"
 #include "base/git/git_error.h"
+#include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/log/attempt.h"
+#include "base/process/tools.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
@@ -56,49 +59,18 @@ bool is_for_checkpoints(const std::string& path) {
 }
 
 constexpr const char* kPart = "workspace_not_repository_root";
+constexpr const char* kUntrusted = "untrusted_repository";
 
-CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
-  CheckpointSnapshot none{.workspace_path = to_utf8(workspace.native()),
-                          .unavailable_reason = std::move(reason)};
-  if (none.unavailable_reason == kPart) note_git(none);
-  return none;
-}
-
-// A directory as git sees it.
-struct Place {
-  std::string repository;            // where git keeps what all its working trees share
-  std::string format;                // of git's ids there
-  std::optional<std::string> fault;  // why it is no whole working tree
-};
-
-Place find_place(const fs::path& workspace) {
-  std::string text;
-  try {
-    const Output output = run_git(workspace,
-                                  {"rev-parse", "--is-bare-repository", "--git-common-dir",
-                                   "--show-object-format", "--show-toplevel"},
-                                  {.shell_path = false});
-    text = output.text;
-    if (!output.status.success()) {
-      return {.fault = text.starts_with("true")              ? "bare_repository"
-                       : is_ownership_refusal(output.errors) ? "untrusted_repository"
-                                                             : "not_a_git_workspace"};
-    }
-  } catch (const std::system_error&) {
-    return {.fault = "git_not_started"};  // mostly it isn't installed
-  } catch (const std::exception&) {
-    return {.fault = "not_a_git_workspace"};
-  }
-  std::string_view rest = text;
-  take_until('\n', rest);
-  // Git names it as seen from the workspace.
-  Place place{.repository = shared_by_all((workspace / take_until('\n', rest)).lexically_normal()),
-              .format = std::string(take_until('\n', rest))};
-  if (rest.ends_with('\n')) rest.remove_suffix(1);
+// Why a directory is no whole working tree of git; null when it is one.
+const char* fault_of(const fs::path& workspace) {
+  constexpr const char* kNoTree = "not_a_git_workspace";
+  const auto git = nearest_repository(workspace);
   std::error_code error;
-  const fs::path root = fs::canonical(rest, error);
-  if (error || root != workspace) place.fault = kPart;
-  return place;
+  if (!git || !fs::exists(git->own / "HEAD", error)) return kNoTree;
+  if (strange_part(*git)) return kUntrusted;
+  if (!find_tool("git")) return "git_not_started";
+  if (git->top != git->own) return git->top == workspace ? nullptr : kPart;
+  return git_setting(git->own / "config", "core", "bare") == "true" ? "bare_repository" : kNoTree;
 }
 
 constexpr const char* kMissing = "missing_worktree_entry";
@@ -463,11 +435,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     throw Failure("invalid workspace path: workspace is not a directory: " +
                   to_utf8(workspace.native()));
   }
-  if (!fs::exists(workspace / ".git", error)) {
-    // Git is asked only where there may be a repository: that takes a process for each turn.
-    const bool may_be = named_directories(workspace) || fs::exists(workspace / "HEAD", error);
-    return unavailable(
-        workspace, may_be ? find_place(workspace).fault.value_or(kPart) : "not_a_git_workspace");
+  if (const char* const fault = fault_of(workspace)) {
+    CheckpointSnapshot none{.workspace_path = to_utf8(workspace.native()),
+                            .unavailable_reason = fault};
+    if (fault == kPart) note_git(none);
+    return none;
   }
   const std::uint64_t looked_at = change_time_from_now();
   // The next turn waits for this, so all questions are asked at once. In the middle of one it's
@@ -481,9 +453,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   auto tracked = spawn([&] {
     return limits.permissions ? std::optional(look_at_tracked_files(workspace)) : std::nullopt;
   });
-  const Place place =
-      is_known ? Place{.format = fs::path(*last->store).stem()} : find_place(workspace);
-  if (place.fault) return unavailable(workspace, *place.fault);
+  const fs::path shared = named_directories(workspace)->shared;
+  const std::string format =
+      git_setting(shared / "config", "extensions", "objectformat").value_or("sha1");
   attempt("changes", "Git may forget what is parked",
           [&] { spare_parked(workspace, ref_name(session_id, "parked")); });
   const auto add_what_is_seen = [&](CheckpointSnapshot& snapshot) {
@@ -494,7 +466,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(files->seen));
   };
   try {
-    const std::string store = own_repository(repositories, place.format);
+    const std::string store = own_repository(repositories, format);
     const FileLock writing = lock_texts(store);
     if (last && last->store != store) last = nullptr;
     auto known = spawn([&] { return last ? KnownTexts(store, *last) : KnownTexts(); });
@@ -534,7 +506,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       same.looked_at_ms = looked_at;
       capture.tell_times(same);
       same.ignored = shown(status.ignored);
-      same.repository = place.repository;
+      same.repository = shared;
       same.permissions.reset();
       same.branches.clear();
       add_what_is_seen(same);
@@ -545,11 +517,14 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     snapshot.looked_at_ms = looked_at;
     snapshot.head_tree = head_tree.join();
     if (snapshot.files.empty() && snapshot.head_tree) snapshot.index_digest = snapshot.head_tree;
-    snapshot.repository = place.repository;
+    snapshot.repository = shared;
     add_what_is_seen(snapshot);
     return snapshot;
   } catch (const GitError& failure) {
-    if (!mend_own_repository(repositories, place.format)) {
+    if (is_ownership_refusal(failure.about)) {
+      return {.workspace_path = now.workspace_path, .unavailable_reason = kUntrusted};
+    }
+    if (!mend_own_repository(repositories, format)) {
       throw Failure(std::string("git operation failed: ") + failure.about);
     }
   }

@@ -19,10 +19,13 @@
 #include "base/files/change_time.h"
 #include "base/files/half_written.h"
 #include "base/git/git_error.h"
+#include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/log/attempt.h"
+#include "base/process/tools.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
@@ -56,49 +59,18 @@ bool is_for_checkpoints(const std::string& path) {
 }
 
 constexpr const char* kPart = "workspace_not_repository_root";
+constexpr const char* kUntrusted = "untrusted_repository";
 
-CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
-  CheckpointSnapshot none{.workspace_path = to_utf8(workspace.native()),
-                          .unavailable_reason = std::move(reason)};
-  if (none.unavailable_reason == kPart) note_git(none);
-  return none;
-}
-
-// A directory as git sees it.
-struct Place {
-  std::string repository;            // where git keeps what all its working trees share
-  std::string format;                // of git's ids there
-  std::optional<std::string> fault;  // why it is no whole working tree
-};
-
-Place find_place(const fs::path& workspace) {
-  std::string text;
-  try {
-    const Output output = run_git(workspace,
-                                  {"rev-parse", "--is-bare-repository", "--git-common-dir",
-                                   "--show-object-format", "--show-toplevel"},
-                                  {.shell_path = false});
-    text = output.text;
-    if (!output.status.success()) {
-      return {.fault = text.starts_with("true")              ? "bare_repository"
-                       : is_ownership_refusal(output.errors) ? "untrusted_repository"
-                                                             : "not_a_git_workspace"};
-    }
-  } catch (const std::system_error&) {
-    return {.fault = "git_not_started"};  // mostly it isn't installed
-  } catch (const std::exception&) {
-    return {.fault = "not_a_git_workspace"};
-  }
-  std::string_view rest = text;
-  take_until('\n', rest);
-  // Git names it as seen from the workspace.
-  Place place{.repository = shared_by_all((workspace / take_until('\n', rest)).lexically_normal()),
-              .format = std::string(take_until('\n', rest))};
-  if (rest.ends_with('\n')) rest.remove_suffix(1);
+// Why a directory is no whole working tree of git; null when it is one.
+const char* fault_of(const fs::path& workspace) {
+  constexpr const char* kNoTree = "not_a_git_workspace";
+  const auto git = nearest_repository(workspace);
   std::error_code error;
-  const fs::path root = fs::canonical(rest, error);
-  if (error || root != workspace) place.fault = kPart;
-  return place;
+  if (!git || !fs::exists(git->own / "HEAD", error)) return kNoTree;
+  if (strange_part(*git)) return kUntrusted;
+  if (!find_tool("git")) return "git_not_started";
+  if (git->top != git->own) return git->top == workspace ? nullptr : kPart;
+  return git_setting(git->own / "config", "core", "bare") == "true" ? "bare_repository" : kNoTree;
 }
 
 constexpr const char* kMissing = "missing_worktree_entry";
@@ -208,16 +180,16 @@ constexpr std::uint64_t kSlack = 100;  // ms
 // Collects the files of a checkpoint, and writes them all with one run of git.
 class Capture {
  public:
-  // `room` is what the repository's disk has left, in bytes.
-  Capture(const fs::path& workspace, const CaptureLimits& limits, std::uint64_t room,
-          KnownTexts known)
-      : workspace_(workspace), limits_(limits), room_(room), known_(std::move(known)) {}
+  // Puts them into `now`. `room` is what the repository's disk has left, in bytes.
+  Capture(CheckpointSnapshot& now, const fs::path& workspace, const CaptureLimits& limits,
+          std::uint64_t room, KnownTexts known)
+      : now_(now), workspace_(workspace), limits_(limits), room_(room), known_(std::move(known)) {}
 
   // Whether the checkpoint has it.
   bool add(const WorkingTreeStatus::Change& change) {
     if (!is_utf8(change.path)) return omit(to_utf8(change.path), "non_utf8_path");
     const CaptureLimits limits = limits_for(change.path);
-    if (files_.size() >= limits.files) return omit(change.path, "file_count_exhausted");
+    if (now_.files.size() >= limits.files) return omit(change.path, "file_count_exhausted");
     if (used_ >= limits.all_files) return omit(change.path, "total_budget_exhausted");
     if (change.is_directory) return omit(change.path, "file_count_exhausted");
     if (!is_inner_path(change.path)) return omit(change.path, "invalid_path");
@@ -233,11 +205,11 @@ class Capture {
     if (change.deleted && is_behind_link(workspace_, change.path)) read.fault = kMissing;
     // A directory may have taken its place. What is in there has changes of its own.
     if (change.deleted && (read.fault == kMissing || read.fault == kDirectory)) {
-      files_.push_back({.path = change.path,
-                        .mode = CheckpointFileRecord::kPlain,
-                        .deleted = true,
-                        .staged = change.staged,
-                        .in_conflict = change.in_conflict});
+      now_.files.push_back({.path = change.path,
+                            .mode = CheckpointFileRecord::kPlain,
+                            .deleted = true,
+                            .staged = change.staged,
+                            .in_conflict = change.in_conflict});
       return true;
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
@@ -252,59 +224,50 @@ class Capture {
     }
     used_ += read.bytes.size();
     if (!known) written_ += read.bytes.size();
-    files_.push_back({.path = change.path,
-                      .sha256 = digest,
-                      .blob_oid = known,
-                      .bytes = read.bytes.size(),
-                      .mode = is_link                     ? CheckpointFileRecord::kLink
-                              : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
-                                                          : CheckpointFileRecord::kPlain,
-                      .permissions = is_link ? std::nullopt : std::optional(read.permissions),
-                      .changed_at_ms = read.changed_at_ms,
-                      .identity = file_identity(workspace_ / change.path),
-                      .untracked = change.untracked,
-                      .staged = change.staged,
-                      .in_conflict = change.in_conflict});
-    if (!files_.back().blob_oid) files_.back().blob_oid = add_text(read.bytes);
+    now_.files.push_back({.path = change.path,
+                          .sha256 = digest,
+                          .blob_oid = known,
+                          .bytes = read.bytes.size(),
+                          .mode = is_link                     ? CheckpointFileRecord::kLink
+                                  : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
+                                                              : CheckpointFileRecord::kPlain,
+                          .permissions = is_link ? std::nullopt : std::optional(read.permissions),
+                          .changed_at_ms = read.changed_at_ms,
+                          .identity = file_identity(workspace_ / change.path),
+                          .untracked = change.untracked,
+                          .staged = change.staged,
+                          .in_conflict = change.in_conflict});
+    if (!now_.files.back().blob_oid) now_.files.back().blob_oid = add_text(read.bytes);
     return true;
   }
 
-  // Whether the workspace is as the snapshot has it.
-  bool is_like(const CheckpointSnapshot& last, const WorkingTreeStatus& status) const {
+  // Whether the commit of another snapshot has all of this one.
+  bool is_in(const CheckpointSnapshot& last) const {
     const auto identity = [](const CheckpointFileRecord& it) {
       return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked, it.staged,
                       it.in_conflict);
     };
     const auto omission = [](const CheckpointOmission& it) { return std::tie(it.path, it.reason); };
     return last.checkpoint_commit && known_.has_all() &&
-           last.workspace_path == workspace_.native() && last.git_head == status.head &&
-           last.git_branch == status.branch && last.under_way == status.under_way &&
-           std::ranges::equal(last.files, files_, {}, identity, identity) &&
-           std::ranges::equal(last.omissions, omissions_, {}, omission, omission);
+           last.workspace_path == now_.workspace_path && last.git_head == now_.git_head &&
+           last.git_branch == now_.git_branch && last.under_way == now_.under_way &&
+           std::ranges::equal(last.files, now_.files, {}, identity, identity) &&
+           std::ranges::equal(last.omissions, now_.omissions, {}, omission, omission);
   }
 
-  // The same files may have been written again.
-  void tell_times(CheckpointSnapshot& same) const {
-    for (std::size_t at = 0; at < files_.size(); ++at) {
-      same.files[at].changed_at_ms = files_[at].changed_at_ms;
-      same.files[at].identity = files_[at].identity;
-    }
-  }
-
-  // Gives `ref` in the repository `store` a commit with all that the user's own commit lacks.
-  CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& store,
-                           const std::string& ref, const std::string& message) && {
+  // Makes a commit with all that the user's own commit lacks.
+  void write(const std::string& message) {
     add_staged_texts();
     const std::string commit = ":" + std::to_string(marks_ + 1);
     std::string stream = std::move(blobs_);
-    stream += "commit " + ref + "\nmark " + commit +
+    stream += "commit " + *now_.checkpoint_ref + "\nmark " + commit +
               "\ncommitter Brask Checkpoint <checkpoint@brask.local> " +
               std::to_string(unix_seconds()) + " +0000\n";
     add_data(stream, message);
     stream += "deleteall\n";
-    if (status.head) stream += "M 160000 " + *status.head + " \"head\"\n";
+    if (now_.git_head) stream += "M 160000 " + *now_.git_head + " \"head\"\n";
     std::string questions, gone;
-    for (const CheckpointFileRecord& file : files_) {
+    for (const CheckpointFileRecord& file : now_.files) {
       if (file.deleted) {
         gone += file.path + '\n';
         continue;
@@ -321,33 +284,20 @@ class Capture {
     }
     stream += "\n" + questions + "get-mark " + commit + "\nls " + commit + " \"\"\ndone\n";
 
-    const std::string told =
-        git_in(store, {"-c", "pack.compression=1", "fast-import", "--quiet", "--force", "--done"},
-               {.changes = true, .input = std::move(stream)});
+    const std::string told = git_in(
+        *now_.store, {"-c", "pack.compression=1", "fast-import", "--quiet", "--force", "--done"},
+        {.changes = true, .input = std::move(stream)});
     const auto answers = split_lines(told);
     std::size_t answer = 0;
     const auto next = [&] {
       if (answer == answers.size()) throw Failure("git operation failed: no answer");
       return answers[answer++];
     };
-    for (auto& file : files_) {
+    for (auto& file : now_.files) {
       if (is_mark(file)) file.blob_oid = next();
     }
-    CheckpointSnapshot snapshot{.workspace_path = to_utf8(workspace_.native()),
-                                .git_head = status.head,
-                                .git_branch = status.branch,
-                                .under_way = status.under_way,
-                                .checkpoint_commit = std::string(next()),
-                                .checkpoint_ref = ref,
-                                .store = store,
-                                .captured_at_ms = change_time_from_now()};
-    snapshot.index_digest = id_of_tree(next());
-    using enum TurnWorkspaceCheckpointQuality;
-    snapshot.quality = omissions_.empty() ? exact : tracked_only;
-    snapshot.files = std::move(files_);
-    snapshot.omissions = std::move(omissions_);
-    snapshot.ignored = shown(status.ignored);
-    return snapshot;
+    now_.checkpoint_commit = next();
+    now_.index_digest = id_of_tree(next());
   }
 
  private:
@@ -365,7 +315,7 @@ class Capture {
   // What is staged git would forget in time, once something else is.
   void add_staged_texts() {
     std::vector<std::string> missing;
-    for (const auto& file : files_) {
+    for (const auto& file : now_.files) {
       const std::string id = staged_id(file);
       if (id.empty()) continue;
       if (known_.has(id)) {
@@ -384,7 +334,7 @@ class Capture {
   }
 
   bool omit(std::string path, std::string reason) {
-    omissions_.push_back({std::move(path), std::move(reason)});
+    now_.omissions.push_back({std::move(path), std::move(reason)});
     return false;
   }
 
@@ -412,11 +362,10 @@ class Capture {
             .all_since = limits_.all_since};
   }
 
+  CheckpointSnapshot& now_;
   const fs::path& workspace_;
   const CaptureLimits& limits_;
   const std::uint64_t room_;
-  std::vector<CheckpointFileRecord> files_;
-  std::vector<CheckpointOmission> omissions_;
   std::uint64_t used_ = 0, written_ = 0;  // bytes of all files, and of new texts
   const KnownTexts known_;
   std::string blobs_;  // new texts
@@ -463,13 +412,13 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     throw Failure("invalid workspace path: workspace is not a directory: " +
                   to_utf8(workspace.native()));
   }
-  if (!fs::exists(workspace / ".git", error)) {
-    // Git is asked only where there may be a repository: that takes a process for each turn.
-    const bool may_be = named_directories(workspace) || fs::exists(workspace / "HEAD", error);
-    return unavailable(
-        workspace, may_be ? find_place(workspace).fault.value_or(kPart) : "not_a_git_workspace");
+  CheckpointSnapshot now{.workspace_path = to_utf8(workspace.native())};
+  if (const char* const fault = fault_of(workspace)) {
+    now.unavailable_reason = fault;
+    if (fault == kPart) note_git(now);
+    return now;
   }
-  const std::uint64_t looked_at = change_time_from_now();
+  now.looked_at_ms = change_time_from_now();
   // The next turn waits for this, so all questions are asked at once. In the middle of one it's
   // about a place that is known, and mostly there is nothing to write.
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
@@ -479,22 +428,15 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
                                {.may_fetch = false});
   });
   auto tracked = spawn([&] {
-    return limits.permissions ? std::optional(look_at_tracked_files(workspace)) : std::nullopt;
+    if (limits.permissions) look_at_tracked_files(workspace, now);
   });
-  const Place place =
-      is_known ? Place{.format = fs::path(*last->store).stem()} : find_place(workspace);
-  if (place.fault) return unavailable(workspace, *place.fault);
+  now.repository = named_directories(workspace)->shared;
+  const std::string format =
+      git_setting(now.repository + "/config", "extensions", "objectformat").value_or("sha1");
   attempt("changes", "Git may forget what is parked",
           [&] { spare_parked(workspace, ref_name(session_id, "parked")); });
-  const auto add_what_is_seen = [&](CheckpointSnapshot& snapshot) {
-    auto files = tracked.join();
-    if (!files) return;
-    snapshot.permissions = std::move(files->permissions);
-    snapshot.branches = std::move(files->branches);
-    snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(files->seen));
-  };
   try {
-    const std::string store = own_repository(repositories, place.format);
+    const std::string store = own_repository(repositories, format);
     const FileLock writing = lock_texts(store);
     if (last && last->store != store) last = nullptr;
     auto known = spawn([&] { return last ? KnownTexts(store, *last) : KnownTexts(); });
@@ -504,8 +446,13 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       if (!status.head) return std::nullopt;
       return keep_tree(workspace, session_id, *status.head);
     });
+    now.git_head = status.head;
+    now.git_branch = status.branch;
+    now.under_way = status.under_way;
+    now.checkpoint_ref = ref_name(session_id, checkpoint_id);
+    now.store = store;
     const fs::space_info disk = fs::space(store, error);
-    Capture capture(workspace, limits, error ? UINT64_MAX : disk.available, known.join());
+    Capture capture(now, workspace, limits, error ? UINT64_MAX : disk.available, known.join());
     bool is_any_passing = false;
     for (const auto& change : status.changes) {
       if (is_for_checkpoints(change.path)) {
@@ -524,32 +471,27 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       }
       if (capture.add({.path = path, .untracked = true})) std::erase(status.ignored, path);
     }
-    const std::string ref = ref_name(session_id, checkpoint_id);
-    const bool is_same = last && capture.is_like(*last, status);
+    const bool is_same = last && capture.is_in(*last);
     if (is_same && keeps_last) return *last;
-    if (is_same && add_ref(ref, *last)) {
-      CheckpointSnapshot same = *last;
-      same.checkpoint_ref = ref;
-      same.captured_at_ms = change_time_from_now();
-      same.looked_at_ms = looked_at;
-      capture.tell_times(same);
-      same.ignored = shown(status.ignored);
-      same.repository = place.repository;
-      same.permissions.reset();
-      same.branches.clear();
-      add_what_is_seen(same);
-      return same;
+    if (is_same && add_ref(*now.checkpoint_ref, *last)) {
+      now.checkpoint_commit = last->checkpoint_commit;
+      now.index_digest = last->index_digest;
+    } else {
+      capture.write("brask checkpoint " + checkpoint_id + " for session " + session_id);
     }
-    CheckpointSnapshot snapshot = std::move(capture).write(
-        status, store, ref, "brask checkpoint " + checkpoint_id + " for session " + session_id);
-    snapshot.looked_at_ms = looked_at;
-    snapshot.head_tree = head_tree.join();
-    if (snapshot.files.empty() && snapshot.head_tree) snapshot.index_digest = snapshot.head_tree;
-    snapshot.repository = place.repository;
-    add_what_is_seen(snapshot);
-    return snapshot;
+    now.captured_at_ms = change_time_from_now();
+    now.head_tree = head_tree.join();
+    if (now.files.empty() && now.head_tree) now.index_digest = now.head_tree;
+    using enum TurnWorkspaceCheckpointQuality;
+    now.quality = now.omissions.empty() ? exact : tracked_only;
+    now.ignored = shown(status.ignored);
+    tracked.join();
+    return now;
   } catch (const GitError& failure) {
-    if (!mend_own_repository(repositories, place.format)) {
+    if (is_ownership_refusal(failure.about)) {
+      return {.workspace_path = now.workspace_path, .unavailable_reason = kUntrusted};
+    }
+    if (!mend_own_repository(repositories, format)) {
       throw Failure(std::string("git operation failed: ") + failure.about);
     }
   }
@@ -561,7 +503,8 @@ LeftOut left_out_of_checkpoints(const fs::path& top) {
   const WorkingTreeStatus status =
       working_tree_status(top, limits.files, {.may_fetch = false, .time = std::chrono::seconds(5)});
   LeftOut left_out;
-  Capture capture(top, limits, UINT64_MAX, {});
+  CheckpointSnapshot now;
+  Capture capture(now, top, limits, UINT64_MAX, {});
   for (const auto& change : status.changes) {
     const bool is_kept = is_for_checkpoints(change.path) && capture.add(change);
     if (!is_kept) left_out.insert(top / change.path);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 #include <sys/mount.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <functional>
@@ -49,6 +50,11 @@ TEST(CaptureWorkspace, TellsWhyThereIsNone) {
   work.git({"config", "core.bare", "true"});
   EXPECT_EQ(capture_workspace(work / ".git", data.path(), "s", "1").unavailable_reason,
             "bare_repository");
+  if (::geteuid() != 0) return;  // only root can give it to somebody else
+  work.git({"config", "core.bare", "false"});
+  ASSERT_EQ(::chown(work.path().c_str(), 12345, 12345), 0);
+  EXPECT_EQ(capture_workspace(work.path(), data.path(), "s", "1").unavailable_reason,
+            "untrusted_repository");
 }
 
 TEST(CaptureWorkspace, WritesAnewWhatAPowerCutHasEmptied) {
@@ -376,7 +382,7 @@ TEST(OwnRepository, LeavesSomeOfTheDiskToItsUser) {
   // Git was packing when the disk was full.
   const fs::path packs = fs::path(*snapshot.store) / "objects/pack", torn = packs / "tmp_pack_x";
   std::ofstream(torn) << "PACK";
-  fs::last_write_time(torn, fs::file_time_type::clock::now() - std::chrono::hours(2));
+  fs::last_write_time(torn, fs::file_time_type::clock::now() - std::chrono::days(2));
   tidy_own_repositories(path);
   EXPECT_TRUE(fs::is_empty(packs));
 }

@@ -54,10 +54,9 @@ Json summaries(const std::vector<TurnCheckpointRecord>& records) {
                                {"turnIndex", it.turn_index},
                                {"boundary", to_word(it.boundary)},
                                {"capturedAtMs", it.captured_at_ms},
-                               {"quality", to_word(it.quality)},
-                               {"gitHead", then.git_head ? then.git_head : it.git_head},
-                               {"checkpointCommit", then.checkpoint_commit ? then.checkpoint_commit
-                                                                           : it.checkpoint_commit},
+                               {"quality", to_word(then.quality)},
+                               {"gitHead", then.git_head},
+                               {"checkpointCommit", then.checkpoint_commit},
                                {"omittedPaths", JsonArray(omitted.begin(), omitted.end())}}));
   }
   return all;

@@ -9,15 +9,6 @@
 
 namespace brask {
 
-namespace {
-
-CheckpointPlace local(const WorkspaceInfoDto& workspace) {
-  if (workspace.workspace_kind == "remote") throw Failure(kNoneElsewhere);
-  return {workspace.id, workspace.root_path};
-}
-
-}  // namespace
-
 RequestedWorkspace::RequestedWorkspace(const std::optional<std::string>& id,
                                        const std::optional<std::string>& path)
     : id(filled(id)), path(path_text(path)) {}
@@ -25,7 +16,7 @@ RequestedWorkspace::RequestedWorkspace(const std::optional<std::string>& id,
 void refuse_remote_workspace(const WorkspaceStore& workspaces, const RequestedWorkspace& wanted) {
   auto found = named_workspace(workspaces, wanted.id, wanted.path);
   if (!found && !wanted.id && !wanted.path) found = workspaces.get_active();
-  if (found) local(*found);
+  if (found && found->workspace_kind == "remote") throw Failure(kNoneElsewhere);
 }
 
 std::optional<WorkspaceInfoDto> find_local_workspace(const WorkspaceStore& workspaces,
@@ -52,8 +43,7 @@ CheckpointPlace find_checkpoint_place(const WorkspaceStore& workspaces,
     if (id && path && !fits_workspace(workspaces, *found, *path)) {
       throw Failure("Requested workspace does not match the session workspace");
     }
-    const CheckpointPlace place = local(*found);
-    return {place.workspace_id, path.value_or(place.root)};
+    return {found->id, path.value_or(found->root_path)};
   }
   std::error_code error;
   if (path && std::filesystem::is_directory(*path, error)) {

@@ -179,28 +179,26 @@ struct CheckpointMoment {
   std::string workspace_id;
 };
 
-struct TurnCheckpointRecord {
-  std::uint32_t schema_version = 1;
+struct TurnCheckpointRecord : CheckpointMoment {
   std::string checkpoint_id;
-  std::string session_id;
-  std::string turn_id;
-  std::uint32_t turn_index = 0;
-  TurnCheckpointBoundary boundary{};
+  // These two are those of the snapshot.
   std::uint64_t captured_at_ms = 0;
-  std::string workspace_id;
-  // This and what follows is what the snapshot says.
   std::string workspace_path;
-  TurnWorkspaceCheckpointQuality quality = TurnWorkspaceCheckpointQuality::unavailable;
-  std::optional<std::string> git_head;
-  std::optional<std::string> checkpoint_commit;
-  std::optional<std::string> checkpoint_ref;
   CheckpointSnapshot snapshot;
   // Whether the review has noted since when tools of the turn ran. Earlier versions didn't.
   bool notes_tools = false;
   std::uint64_t unchanged_until_ms = 0;  // when all was seen to be like that once more
+  std::uint32_t schema_version = 1;
 
   static TurnCheckpointRecord of(std::string id, const CheckpointMoment& moment,
-                                 CheckpointSnapshot snapshot);
+                                 CheckpointSnapshot snapshot) {
+    return {moment,
+            std::move(id),
+            snapshot.captured_at_ms,
+            snapshot.workspace_path,
+            std::move(snapshot),
+            true};
+  }
 
   static void fields(auto& f, auto& it) {
     f("schemaVersion", it.schema_version, required);
@@ -212,10 +210,11 @@ struct TurnCheckpointRecord {
     f("capturedAtMs", it.captured_at_ms, required);
     f("workspaceId", it.workspace_id, required);
     f("workspacePath", it.workspace_path, required);
-    f("quality", it.quality, required);
-    f("gitHead", it.git_head);
-    f("checkpointCommit", it.checkpoint_commit);
-    f("checkpointRef", it.checkpoint_ref);
+    // For whoever doesn't look into the snapshot.
+    f("quality", it.snapshot.quality, required);
+    f("gitHead", it.snapshot.git_head);
+    f("checkpointCommit", it.snapshot.checkpoint_commit);
+    f("checkpointRef", it.snapshot.checkpoint_ref);
     f("snapshot", it.snapshot);
     f("notesTools", it.notes_tools, omit_if(!it.notes_tools));
     f("unchangedUntilMs", it.unchanged_until_ms, omit_if(it.unchanged_until_ms == 0));

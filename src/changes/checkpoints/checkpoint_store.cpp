@@ -257,7 +257,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = false},
                         hidden, last ? &last->snapshot : nullptr, !is_first);
   if (!snapshot.checkpoint_commit) return;
-  if (last && last->checkpoint_ref == snapshot.checkpoint_ref) {
+  if (last && last->snapshot.checkpoint_ref == snapshot.checkpoint_ref) {
     // Lost by a power cut, it only tells less.
     return replace_file(until_file(known.back()), std::to_string(looked_at),
                         {.mode = kOwnerOnly, .may_be_lost = true});
@@ -367,7 +367,7 @@ void CheckpointStore::forget(const std::vector<std::string>& session_ids) {
       check(index, id, directory);
       std::set<std::string> places(index.repositories.begin(), index.repositories.end());
       for (const TurnCheckpointRecord& it : index.checkpoints) {
-        if (it.checkpoint_ref) places.insert(it.workspace_path);
+        if (it.snapshot.checkpoint_ref) places.insert(it.workspace_path);
       }
       for (const std::string& it : places) sessions[it].push_back(id);
       directories.push_back(directory);
@@ -407,14 +407,7 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   TurnCheckpointRecord then = target;
   load_files(directory, then);
   if (const auto hidden = hidden_since(then.snapshot, now); !hidden.empty()) now = capture(hidden);
-  const TurnCheckpointRecord record =
-      TurnCheckpointRecord::of(id,
-                               {.session_id = target.session_id,
-                                .turn_id = target.turn_id,
-                                .turn_index = target.turn_index,
-                                .boundary = TurnCheckpointBoundary::before_turn,
-                                .workspace_id = target.workspace_id},
-                               std::move(now));
+  const TurnCheckpointRecord record = TurnCheckpointRecord::of(id, target, std::move(now));
   write_json_file(directory / "rewind-safety" / (id + ".json"),
                   Json{{"snapshotId", id},
                        {"sessionId", target.session_id},

@@ -52,17 +52,6 @@ bool is_taken_by_git(const fs::path& repository) {
       .status.success();
 }
 
-// Git leaves the file there that it was writing when the disk was full.
-void remove_torn_packs(const fs::path& repository) {
-  const auto now = fs::file_time_type::clock::now();
-  for (const fs::path& file : entries_in(repository / "objects/pack")) {
-    std::error_code error;
-    const bool is_torn = file.filename().native().starts_with("tmp_") &&
-                         now - fs::last_write_time(file, error) > std::chrono::hours(1);
-    if (is_torn && !error) fs::remove(file, error);
-  }
-}
-
 // Git writes all texts once more before it removes the old ones.
 bool has_room_to_pack(const fs::path& repository, std::uint64_t left) {
   std::error_code error;
@@ -97,7 +86,6 @@ bool pack(const fs::path& repository, std::uint64_t left) {
 }
 
 void tidy(const fs::path& repository) {
-  remove_torn_packs(repository);
   std::error_code error;
   const auto now = fs::file_time_type::clock::now();
   const auto last = fs::last_write_time(repository / kTidied, error);

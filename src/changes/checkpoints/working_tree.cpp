@@ -211,32 +211,33 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
   return {paths.begin(), paths.end()};
 }
 
-TrackedFiles look_at_tracked_files(const std::filesystem::path& directory) {
+void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot) {
   constexpr std::size_t kMost = 1000;
-  TrackedFiles tracked;
   const std::string branches = git_bytes(
       directory, {"for-each-ref", "--format=%(objectname) %(refname:short)", "refs/heads"});
   for (std::string_view line : split_lines(branches)) {
     const std::string_view commit = take_until(' ', line);
-    tracked.branches.emplace(line, commit);
+    snapshot.branches.emplace(line, commit);
   }
   // "H {path}": small letters and "S" are marks of the user's.
   const std::string files = git_bytes(directory, {"ls-files", "-v", "-z"});
   const Descriptor root(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  MarksAndLinks seen;
   // Files with the same permissions, first those that can't be run.
   std::map<std::uint32_t, std::vector<std::string_view>> groups[2];
   for (const std::string_view entry : split_records(files)) {
     const char mark = entry.front();
     const std::string_view path = entry.substr(2);
-    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) tracked.seen.marked.emplace_back(path);
+    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) seen.marked.emplace_back(path);
     struct stat file;
     // A zero byte follows each path.
     if (::fstatat(root.get(), path.data(), &file, AT_SYMLINK_NOFOLLOW) != 0) continue;
-    if (S_ISLNK(file.st_mode)) tracked.seen.links.emplace_back(path);
+    if (S_ISLNK(file.st_mode)) seen.links.emplace_back(path);
     if (!S_ISREG(file.st_mode)) continue;
     groups[(file.st_mode & S_IXUSR) != 0][file.st_mode & 07777].push_back(path);
   }
-  FilePermissions& permissions = tracked.permissions;
+  snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(seen));
+  FilePermissions& permissions = snapshot.permissions.emplace();
   for (const bool can_run : {false, true}) {
     const auto& group = groups[can_run];
     if (group.empty()) continue;
@@ -247,12 +248,11 @@ TrackedFiles look_at_tracked_files(const std::filesystem::path& directory) {
     for (const auto& [mode, paths] : group) {
       if (mode == usual) continue;
       for (const std::string_view path : paths) {
-        if (permissions.others.size() == kMost) return tracked;
+        if (permissions.others.size() == kMost) return;
         if (is_utf8(path)) permissions.others.emplace(path, mode);
       }
     }
   }
-  return tracked;
 }
 
 }  // namespace brask

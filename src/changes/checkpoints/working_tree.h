@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -48,12 +47,8 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
 std::vector<std::filesystem::path> written_since(std::uint64_t moment,
                                                  const std::filesystem::path& directory);
 
-// What git doesn't tell of the files in its index. Looks at each file. Throws GitError.
-struct TrackedFiles {
-  FilePermissions permissions;
-  std::map<std::string, std::string> branches;  // and their commits
-  MarksAndLinks seen;
-};
-TrackedFiles look_at_tracked_files(const std::filesystem::path& directory);
+// Notes in a snapshot what git doesn't tell of the files in its index, after a look at each, and
+// where all branches stand. Throws GitError.
+void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot);
 
 }  // namespace brask

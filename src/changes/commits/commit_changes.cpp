@@ -5,9 +5,12 @@
 #include <map>
 #include <system_error>
 
+#include "base/git/git_error.h"
 #include "base/git/run_git.h"
 #include "base/git/status_entry.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
+#include "base/text/first_bytes.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -36,12 +39,9 @@ std::string diff(const std::string& repository, bool staged, std::vector<std::st
                  const std::vector<std::string>& form, std::vector<std::string> paths = {}) {
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (staged) arguments.emplace_back("--cached");
-  GitOptions options;
-  options.paths = std::move(paths);
   try {
-    const Output output = run_git(repository, std::move(arguments), options);
-    return output.status.success() ? output.text : "";
-  } catch (const std::exception&) {
+    return git_bytes(repository, std::move(arguments), {.paths = std::move(paths)});
+  } catch (const GitError&) {
     return "";
   }
 }
@@ -120,12 +120,9 @@ FileChangeType change_type(std::string_view letters) {
 }
 
 std::string status_of(const std::string& repository) {
-  Output output;
-  try {
-    output = run_git(repository, {"status", "--porcelain", "-z"});
-  } catch (const std::system_error& error) {
-    throw Failure(std::string("Failed to invoke git status: ") + error.what());
-  }
+  const Output output = or_say("Failed to invoke git status", [&] {
+    return run_git(repository, {"status", "--porcelain", "-z"});
+  });
   if (!output.status.success()) throw Failure("git status failed: " + git_complaint(output));
   return output.text;
 }
@@ -148,14 +145,12 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
   for (const GitStatusEntry& entry : entries) {
     const auto& [letters, path] = entry;
     if (is_chosen && !is_staged(entry)) continue;
-    const auto lines = counts.find(path);
-    const LineCounts none;
-    const LineCounts& found = lines == counts.end() ? none : lines->second;
+    const LineCounts& lines = counts[std::string(path)];
     std::string extension = to_lower(std::filesystem::path(path).extension().string());
     changes.push_back({.path = to_utf8(path),
                        .change_type = change_type(is_chosen ? letters.substr(0, 1) : letters),
-                       .additions = found.additions,
-                       .deletions = found.deletions,
+                       .additions = lines.additions,
+                       .deletions = lines.deletions,
                        .file_type = extension.size() > 1 ? to_utf8(extension.substr(1)) : "file"});
   }
   return changes;
@@ -169,10 +164,8 @@ std::string diff_for_commit(const std::string& repository, const PermissionPort:
   if (is_blank(text)) text = to_utf8(shared_diff(top, false, kept));
   if (is_blank(text)) text = to_utf8(new_files(repository, kMostBytes, kept));
   if (text.size() > kMostBytes) {
-    std::size_t end = kMostBytes;
-    while ((text[end] & 0xC0) == 0x80) --end;
-    text = text.substr(0, end) + "\n... [diff truncated, " + std::to_string(text.size()) +
-           " total bytes]";
+    text = std::string(first_bytes(text, kMostBytes)) + "\n... [diff truncated, " +
+           std::to_string(text.size()) + " total bytes]";
   }
   return mask_secrets(text, {});  // which may also stand where no name tells of them
 }

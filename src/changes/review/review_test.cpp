@@ -751,7 +751,7 @@ TEST_F(ReviewTest, KnowsWhatADeletedChatHasDoneWhileAnotherCanGoBackThatFar) {
        [&] { fs::remove(TurnSteps::path(records, "older")); }},
       {"a checkpoint",
        [&] {
-         TurnCheckpointRecord first{.session_id = "younger"};
+         TurnCheckpointRecord first{{.session_id = "younger"}};
          first.snapshot.captured_at_ms = kThen - kHour;
          write_json_file(index, CheckpointIndex{.session_id = "younger", .checkpoints = {first}});
        },

@@ -60,7 +60,7 @@ void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target
     const std::string folder = tree.lexically_relative(work.workspace).native() + "/";
     // What its agent has committed since counts as unchanged there.
     if (!is_folder(tree) ||
-        (!changed.contains(folder) && current_commit(tree) == records.front().git_head &&
+        (!changed.contains(folder) && current_commit(tree) == records.front().snapshot.git_head &&
          is_as_kept(tree, records.front().snapshot))) {
       continue;
     }

@@ -412,7 +412,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     return is_older || !cut.takes(it.turn_id, it.turn_index);
   });
   const auto plan_work = [&] {
-    const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
+    const bool is_kept = checkpoint && checkpoint->snapshot.checkpoint_commit;
     const bool is_whole = is_kept && (!request.is_strict || checkpoint->snapshot.omissions.empty());
     // Tools that may change files without a word have no file there.
     const bool is_recorded = tells_all && (!checkpoint || checkpoint->notes_tools) &&
@@ -531,7 +531,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     attempt("changes", "Not all is tidied up after a rewind", [&] { step(); });
   };
   // What couldn't be restored is in the checkpoint alone.
-  if (!done.left.empty() && checkpoint && checkpoint->checkpoint_commit) {
+  if (!done.left.empty() && checkpoint && checkpoint->snapshot.checkpoint_commit) {
     tidy_up([&] { keep_snapshot(checkpoint->snapshot, id, files.undo.value() + "-then"); });
   }
   // The next turn may have the same index as the first that went.
@@ -603,7 +603,7 @@ SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
       !why.empty()) {
     throw Failure(why + ". The conversation can go back alone");
   }
-  const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
+  const bool is_kept = checkpoint && checkpoint->snapshot.checkpoint_commit;
   const std::string& root = scope.workspace_path.value();
   Files files{.undo = new_undo_id(), .work = {.workspace = fs::canonical(root)}};
   RetiredWork& work = files.work;
@@ -634,7 +634,7 @@ SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
   }
   work.add_moments_of_others(checkpoints_);
   const auto now = checkpoints_.create_safety_snapshot(*checkpoint, root);
-  if (!now.checkpoint_commit) throw no_files(now.snapshot);
+  if (!now.snapshot.checkpoint_commit) throw no_files(now.snapshot);
   files.undo = now.checkpoint_id;
   work.add_now(now.snapshot);
   files.plan = plan_restore(work);

@@ -943,8 +943,8 @@ TEST_P(WaitingTurn, KeepsWhatIsItsOwn) {
   }
   const auto left = checkpoints.list(id);
   ASSERT_EQ(left.size(), 3u);
-  EXPECT_EQ(git_in(*left[2].snapshot.store, {"rev-parse", *left[2].checkpoint_ref}),
-            *left[2].checkpoint_commit + "\n");
+  EXPECT_EQ(git_in(*left[2].snapshot.store, {"rev-parse", *left[2].snapshot.checkpoint_ref}),
+            *left[2].snapshot.checkpoint_commit + "\n");
   const OpenReview review =
       reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}));
   EXPECT_EQ(review.index().sessions.at(id).operations.size(), 2u);

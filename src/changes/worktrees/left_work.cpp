@@ -74,20 +74,6 @@ std::string tell_ignored_folders(const std::string& directory) {
       to_utf8(tree->main.native()), to_utf8(joined(*ignored, ", ")));
 }
 
-}  // namespace
-
-std::string tell_left_work(const std::string& directory, const std::string& now) try {
-  if (is_missing(directory) || !git_directories(directory)) return "";
-  const std::string files = tell_uncommitted(directory);
-  const std::string commits = tell_loose_commits(directory, now);
-  return files + (files.empty() || commits.empty() ? "" : ". ") + commits;
-} catch (const Failure& failure) {
-  log_warning("changes", failure.what());
-  return fill_in("Git can't tell whether there is work in {} that isn't here", directory);
-}
-
-namespace {
-
 class LeftWork final : public KernelExtension {
  public:
   std::string_view id() const override { return "brask-left-work"; }
@@ -118,6 +104,16 @@ class LeftWork final : public KernelExtension {
 };
 
 }  // namespace
+
+std::string tell_left_work(const std::string& directory, const std::string& now) try {
+  if (is_missing(directory) || !git_directories(directory)) return "";
+  const std::string files = tell_uncommitted(directory);
+  const std::string commits = tell_loose_commits(directory, now);
+  return files + (files.empty() || commits.empty() ? "" : ". ") + commits;
+} catch (const Failure& failure) {
+  log_warning("changes", failure.what());
+  return fill_in("Git can't tell whether there is work in {} that isn't here", directory);
+}
 
 std::shared_ptr<KernelExtension> left_work() { return std::make_shared<LeftWork>(); }
 

@@ -82,13 +82,6 @@ std::vector<std::unique_ptr<SessionHold::Held>> hold_all(const std::vector<std::
   return held;
 }
 
-std::vector<WorktreeSummary> with_looks(std::vector<WorktreeSummary> summaries) {
-  // Git reads whole working trees.
-  constexpr std::size_t kMostAtOnce = 8;
-  each_in_parallel(kMostAtOnce, summaries, look_for_a_while_at);
-  return summaries;
-}
-
 SessionExecutionTarget target_of(const RegisteredWorktree& entry) {
   return {.kind = SessionExecutionTargetKind::managed_worktree,
           .worktree_id = entry.worktree_id,
@@ -102,7 +95,10 @@ SessionExecutionTarget target_of(const RegisteredWorktree& entry) {
 }  // namespace
 
 std::vector<WorktreeSummary> ManagedWorktrees::list(const std::string& root) const {
-  return with_looks(known(root, *registry_.get()));
+  constexpr std::size_t kMostAtOnce = 8;  // git reads whole working trees
+  auto summaries = known(root);
+  each_in_parallel(kMostAtOnce, summaries, look_for_a_while_at);
+  return summaries;
 }
 
 std::map<std::string, std::optional<std::string>> ManagedWorktrees::projects() const {
@@ -436,8 +432,8 @@ KeyedMutex<std::string>::Held ManagedWorktrees::lock(const std::string& root) {
   return repositories_.lock(canonical_text(repository_around(root).shared));
 }
 
-std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,
-                                                     const WorktreeRegistry& registry) const {
+std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root) const {
+  const auto registry = registry_.get();
   const Output output = project_git(root, kListWorktrees);
   if (!output.status.success()) throw worktree_failure("git_failed", git_complaint(output));
   std::vector<WorktreeSummary> summaries;
@@ -451,15 +447,16 @@ std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,
     summary.is_main = worktree.is_main;
     summary.locked = worktree.is_locked;
     summary.missing = worktree.is_prunable || is_missing(worktree.path);
-    const auto entry = std::ranges::find(registry.entries, summary.path, &RegisteredWorktree::path);
-    if (entry == registry.entries.end()) {
+    const auto entry =
+        std::ranges::find(registry->entries, summary.path, &RegisteredWorktree::path);
+    if (entry == registry->entries.end()) {
       summary.worktree_id = (summary.is_main ? "main-" : "ext-") + readable_key(summary.path);
     } else {
       add_entry(summary, *entry);
       listed.insert(entry->worktree_id);
     }
   }
-  for (const auto& entry : registry.entries) {
+  for (const auto& entry : registry->entries) {
     if (entry.project_workspace_path != root || listed.contains(entry.worktree_id)) continue;
     WorktreeSummary& summary = summaries.emplace_back();
     add_entry(summary, entry);
@@ -474,7 +471,7 @@ std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,
 
 WorktreeSummary ManagedWorktrees::one(const std::string& root, const std::string& id,
                                       const std::string& failure) const {
-  for (WorktreeSummary& summary : known(root, *registry_.get())) {
+  for (WorktreeSummary& summary : known(root)) {
     if (summary.worktree_id != id) continue;
     look_at(summary);
     return std::move(summary);
@@ -485,7 +482,7 @@ WorktreeSummary ManagedWorktrees::one(const std::string& root, const std::string
 std::optional<std::string> ManagedWorktrees::find_other(const std::string& root,
                                                         const std::string& id) const {
   if (!is_missing(id)) return canonical_workspace_root_norm(id);
-  for (const WorktreeSummary& summary : known(root, *registry_.get())) {
+  for (const WorktreeSummary& summary : known(root)) {
     if (summary.worktree_id == id && !summary.is_main) return summary.path;
   }
   return std::nullopt;

@@ -86,8 +86,7 @@ class ManagedWorktrees {
   // Gives what to tell the user if it can't.
   std::string follow_base(RegisteredWorktree& entry, const std::string& base, SessionHold& hold);
   CreatedWorktree create_locked(const std::string& root, const NewWorktree& wish);
-  std::vector<WorktreeSummary> known(const std::string& root,
-                                     const WorktreeRegistry& registry) const;
+  std::vector<WorktreeSummary> known(const std::string& root) const;
   WorktreeSummary one(const std::string& root, const std::string& id,
                       const std::string& failure) const;
   RegisteredWorktree registered(const std::string& root, const std::string& id) const;

@@ -155,26 +155,40 @@ std::map<std::string, std::string> by_origin(const std::string& project,
 
 // The tree that a commit has changed.
 std::string tree_before(const std::string& project, const CommitFacts& commit) {
-  if (!commit.parents.empty()) return facts_of(project, commit.parents[0]).tree;
+  if (!commit.parents.empty()) return tree_of(project, commit.parents[0]);
   return git(project, {"hash-object", "-t", "tree", "-w", "/dev/null"}, kChanges);
 }
 
-struct TreeMerge {
-  std::string tree;
-  std::vector<std::string> conflicts;
-};
-TreeMerge merge_trees(const std::string& project, const std::string& base, const std::string& ours,
-                      const std::string& theirs) {
+// What comes out is the tree `after`.
+MergePreview merge_trees(const std::string& project, const std::string& base,
+                         const std::string& ours, const std::string& theirs) {
   const auto commit = [&](const std::string& tree, std::vector<std::string> parents) {
     return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"},
                        false);
   };
   const std::string common = commit(base, {}), source = commit(theirs, {common});
-  const MergePreview merge = preview_merge(project, commit(ours, {common}), source);
+  MergePreview merge = preview_merge(project, commit(ours, {common}), source);
   if (merge.conflicts.empty() && merge.after == source) {
     throw Failure("This takes git 2.38 or later");
   }
-  return {merge.after, merge.conflicts};
+  return merge;
+}
+
+// For a branch into which somebody has merged `onto` to resolve conflicts: all that it has beyond
+// that and beyond what `start` would bring back, as one commit.
+MovedCommits move_merged(const std::string& project, const std::string& source,
+                         const std::string& start, const std::string& onto) {
+  const std::string fork = git(project, {"merge-base", onto, start}),
+                    there = tree_of(project, onto);
+  const MergePreview back =
+      merge_trees(project, tree_of(project, fork), there, tree_of(project, start));
+  if (!back.conflicts.empty()) return {{}, back.conflicts};
+  CommitFacts facts = facts_of(project, source);
+  const MergePreview own = merge_trees(project, back.after, there, facts.tree);
+  if (!own.conflicts.empty()) return {{}, own.conflicts};
+  facts.tree = own.after;
+  facts.parents = {onto};
+  return {make_commit(project, facts, false), {}};
 }
 
 }  // namespace
@@ -248,26 +262,6 @@ std::string last_removed(const std::string& project, const std::string& source,
   return "";
 }
 
-namespace {
-
-// For a branch into which somebody has merged `onto` to resolve conflicts: all that it has beyond
-// that and beyond what `start` would bring back, as one commit.
-MovedCommits move_merged(const std::string& project, const std::string& source,
-                         const std::string& start, const std::string& onto) {
-  const auto tree = [&](const std::string& commit) { return facts_of(project, commit).tree; };
-  const std::string fork = git(project, {"merge-base", onto, start});
-  const TreeMerge back = merge_trees(project, tree(fork), tree(onto), tree(start));
-  if (!back.conflicts.empty()) return {{}, back.conflicts};
-  const TreeMerge own = merge_trees(project, back.tree, tree(onto), tree(source));
-  if (!own.conflicts.empty()) return {{}, own.conflicts};
-  CommitFacts facts = facts_of(project, source);
-  facts.tree = own.tree;
-  facts.parents = {onto};
-  return {make_commit(project, facts, false), {}};
-}
-
-}  // namespace
-
 MovedCommits move_commits(const std::string& project, const std::string& source,
                           const std::string& start, const std::string& onto) {
   const auto removed = by_origin(project, {start, "--not", onto});
@@ -279,20 +273,20 @@ MovedCommits move_commits(const std::string& project, const std::string& source,
     if (const auto found = removed.find(written); found != removed.end()) {
       // All that differs from a mere copy is the worker's.
       const CommitFacts former = facts_of(project, found->second);
-      const TreeMerge copy =
+      const MergePreview copy =
           merge_trees(project, tree_before(project, former), before, former.tree);
       if (!copy.conflicts.empty()) continue;
-      before = copy.tree;
+      before = copy.after;
     }
-    const std::string here = facts_of(project, tip).tree;
-    const TreeMerge merge = merge_trees(project, before, here, facts.tree);
+    const std::string here = tree_of(project, tip);
+    const MergePreview merge = merge_trees(project, before, here, facts.tree);
     if (!merge.conflicts.empty()) {
       return has_commit(project, source, onto) ? move_merged(project, source, start, onto)
                                                : MovedCommits{{}, merge.conflicts};
     }
-    if (merge.tree == here) continue;
-    const bool is_there = merge.tree == facts.tree && facts.parents == std::vector{tip};
-    facts.tree = merge.tree;
+    if (merge.after == here) continue;
+    const bool is_there = merge.after == facts.tree && facts.parents == std::vector{tip};
+    facts.tree = merge.after;
     facts.parents = {tip};
     tip = is_there ? commit : make_commit(project, facts, false);
   }

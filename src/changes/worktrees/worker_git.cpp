@@ -35,6 +35,10 @@ std::string commit_of(const std::string& directory, const std::string& revision)
   return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
 }
 
+std::string tree_of(const std::string& directory, const std::string& revision) {
+  return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{tree}"});
+}
+
 std::string start_setting(const std::string& branch) { return "branch." + branch + ".braskStart"; }
 
 std::string current_ref(const std::string& directory) {

@@ -20,8 +20,9 @@ Output try_git(const std::string& directory, std::vector<std::string> arguments,
 std::string git(const std::string& directory, std::vector<std::string> arguments,
                 const GitOptions& options = {});
 
-// The id of the commit that a revision means.
+// The id of the commit that a revision means, and of its tree.
 std::string commit_of(const std::string& directory, const std::string& revision);
+std::string tree_of(const std::string& directory, const std::string& revision);
 
 // Where git notes for a worker's branch at which commit of which branch it began. That goes with
 // the branch.

@@ -100,10 +100,6 @@ WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
   return into_project(commit_of(project, ref), tree.branch, project);
 }
 
-std::string tree_of(const std::string& project, const std::string& commit) {
-  return git(project, {"rev-parse", "--verify", "--end-of-options", commit + "^{tree}"});
-}
-
 // Whether merging a commit would change the same as what was reviewed, whatever its message is.
 bool is_same_work(const std::string& project, const std::string& commit,
                   const WorktreeReview& reviewed) {
@@ -221,7 +217,6 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
   return {.id = filled(noted.id).value_or(tree.filename()),
           .path = tree,
           .branch = branch_name(current_ref(tree)),
-          .base_commit = {},
           .root = here->top};
 }
 
@@ -413,10 +408,8 @@ bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeRev
 
 void WorkerWorktrees::discard(const NotedWorktree& noted) {
   if (const auto project = filled(noted.project); project && is_gone(noted)) {
-    return remove({.id = {},
-                   .path = *filled(noted.path),
-                   .branch = noted.branch.value_or(""),
-                   .root = *project});
+    return remove(
+        {.path = *filled(noted.path), .branch = noted.branch.value_or(""), .root = *project});
   }
   WorkerWorktree tree = verify(noted);
   const auto turn = lock(tree.root);
@@ -496,7 +489,7 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
     if (is_own_branch(branch) && !has_work(project, branch)) {
       git(project, {"branch", "-D", "--", branch}, kChanges);
     }
-    remove_held({.id = {}, .path = it.path, .branch = {}, .root = project});
+    remove_held({.path = it.path, .root = project});
   }
 }
 

@@ -151,11 +151,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
   const auto give_up = [&] {
     const CancelShield shield;
-    clear_up({.id = {},
-              .path = made.path,
-              .branch = goes_on ? "" : made.branch,
-              .base_commit = {},
-              .root = made.root});
+    clear_up({.path = made.path, .branch = goes_on ? "" : made.branch, .root = made.root});
   };
   try {  // hooks and filters may take long
     auto adding =

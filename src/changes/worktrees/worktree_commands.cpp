@@ -34,13 +34,9 @@ NewWorktree wish_of(const Call& call) {
           .task_slug = filled_deciding_text(params, {"taskSlug", "task_slug"})};
 }
 
-void announce(const Call& call, const std::string& root) {
-  announce_worktrees(call.events(), root);
-}
-
 Json create(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
   const CreatedWorktree created = worktrees.create(root, wish_of(call));
-  if (created.created) announce(call, root);
+  if (created.created) announce_worktrees(call.events(), root);
   return {{"worktree", to_json(created.worktree)},
           {"executionTarget", to_json(created.execution_target)},
           {"created", created.created}};
@@ -50,7 +46,7 @@ Json remove(const Call& call, const std::string& root, ManagedWorktrees& worktre
             SessionHold& hold) {
   const std::string id = worktree_id(call);
   worktrees.remove(root, id, call.params()["force"].boolean() == true ? nullptr : &hold);
-  announce(call, root);
+  announce_worktrees(call.events(), root);
   return {{"worktreeId", id}, {"removed", true}};
 }
 
@@ -85,7 +81,7 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
   } else {
     retained = worktrees.unbind(root, session, &hold);
   }
-  if (place.created) announce(call, root);
+  if (place.created) announce_worktrees(call.events(), root);
   const std::string left = move_session(sessions, session, root, place.execution_target);
   JsonObject answer = {{"sessionId", session},
                        {"projectWorkspacePath", root},
@@ -146,7 +142,7 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
                             ManagedWorktrees& all) -> Json {
           WorktreeSummary changed = change(call, root, all);
           look_up_sessions(changed, sessions);
-          announce(call, root);
+          announce_worktrees(call.events(), root);
           return {{"worktree", to_json(changed)}};
         });
   };
@@ -184,7 +180,7 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
   });
   add("worktree_prune", [](const Call& call, const std::string& root, ManagedWorktrees& all) {
     Json pruned = all.prune(root);
-    announce(call, root);
+    announce_worktrees(call.events(), root);
     return pruned;
   });
   add(

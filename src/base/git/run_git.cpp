@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <filesystem>
 #include <span>
 #include <system_error>
@@ -16,6 +15,7 @@
 #include "base/process/cage.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -221,17 +221,11 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
 }
 
 void add_settings(Environment& environment, const GitSettings& settings) {
-  if (settings.empty()) return;
-  std::size_t count = 0;
-  if (const auto before = environment.find("GIT_CONFIG_COUNT"); before != environment.end()) {
-    count = static_cast<std::size_t>(std::strtoul(before->second.c_str(), nullptr, 10));
-  }
+  std::string& all = environment["GIT_CONFIG_PARAMETERS"];
   for (const auto& [name, value] : settings) {
-    const std::string number = std::to_string(count++);
-    environment["GIT_CONFIG_KEY_" + number] = name;
-    environment["GIT_CONFIG_VALUE_" + number] = value;
+    if (!all.empty()) all += ' ';
+    all += shell_quote(name + "=" + value);
   }
-  environment["GIT_CONFIG_COUNT"] = std::to_string(count);
 }
 
 std::string git_complaint(const Output& output) {

@@ -65,7 +65,8 @@ inline const std::vector<std::string> kPlainDiff = {"diff", "--no-ext-diff", "--
 Command git_command(std::string directory, std::vector<std::string> arguments,
                     const GitOptions& options = {});
 
-// Has git, and what it starts, take these settings before all others.
+// Has git, of any version, and what it starts, take these settings before all others. A name has no
+// "=" in it.
 using GitSettings = std::vector<std::pair<std::string, std::string>>;
 void add_settings(Environment& environment, const GitSettings& settings);
 

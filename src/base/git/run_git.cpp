@@ -102,10 +102,7 @@ void keep_to_looking(Command& command, const GitOptions& options, const Place& p
       [](const fs::path&) { return Cage::Shown::all; }, false,
       std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects,
                             options.changes && place.repository ? place.repository->own : ""});
-  command.environment["TMPDIR"] = cage->scratch();
-  // Git LFS writes down what it compares.
-  add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
-  command.cage = cage;
+  run_in(cage, command);
 }
 
 Command command_at(const Place& place, std::vector<std::string> arguments,
@@ -226,6 +223,13 @@ void add_settings(Environment& environment, const GitSettings& settings) {
     if (!all.empty()) all += ' ';
     all += shell_quote(name + "=" + value);
   }
+}
+
+void run_in(const std::shared_ptr<const Cage>& cage, Command& command) {
+  command.environment["TMPDIR"] = cage->scratch();
+  // Git LFS writes down what it compares.
+  add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
+  command.cage = cage;
 }
 
 std::string git_complaint(const Output& output) {

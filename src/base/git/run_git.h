@@ -70,6 +70,9 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
 using GitSettings = std::vector<std::pair<std::string, std::string>>;
 void add_settings(Environment& environment, const GitSettings& settings);
 
+// Puts a command into a cage, where git and all others have a place for what they only write down.
+void run_in(const std::shared_ptr<const Cage>& cage, Command& command);
+
 // With these no program runs that a repository names for whoever comes along, but for filters.
 inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
                                          {"core.hooksPath", "/dev/null"},

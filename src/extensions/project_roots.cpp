@@ -1,6 +1,5 @@
 #include "extensions/project_roots.h"
 
-#include "base/files/is_within.h"
 #include "base/text/fill_in.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/catalog/renamed_projects.h"
@@ -42,13 +41,6 @@ std::optional<std::filesystem::path> ProjectRoots::current() const {
 
 void ProjectRoots::require(const std::filesystem::path& project) const {
   require_project_at(workspaces_, project);
-}
-
-void check_is_in_project(const std::filesystem::path& file, const std::filesystem::path& project) {
-  std::error_code error;
-  const auto place = std::filesystem::weakly_canonical(file, error);
-  if (!error && is_within(place, std::filesystem::canonical(project, error)) && !error) return;
-  throw Failure(fill_in("{} isn't in the project, and stays as it is", place.string()));
 }
 
 }  // namespace brask

@@ -36,8 +36,4 @@ class ProjectRoots {
   const FileRouting& routing_;
 };
 
-// Throws Failure when a link in the project leads to the file from elsewhere. Anybody may have put
-// that there, and what it names is not to be changed as if it were the project's.
-void check_is_in_project(const std::filesystem::path& file, const std::filesystem::path& project);
-
 }  // namespace brask

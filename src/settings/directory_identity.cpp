@@ -13,6 +13,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/replace_file.h"
 #include "base/git/git_setting.h"
+#include "base/git/trusted.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 
@@ -26,10 +27,14 @@ constexpr const char* kMark = "user.brask.project";
 constexpr const char* kIdentityFile = "directory";
 constexpr const char* kNoMark = "-";
 
-// Whether the directories are clones of one repository.
+// Whether the directories are clones of one repository, made on this machine: in what was unpacked
+// anybody may have written that.
 bool have_same_origin(const fs::path& one, const fs::path& other) {
   const auto origin = [](const fs::path& directory) {
-    return git_setting(directory / ".git/config", "remote \"origin\"", "url");
+    const fs::path git = directory / ".git";
+    return is_trusted({directory, git, git}, Trusted::for_good)
+               ? git_setting(git / "config", "remote \"origin\"", "url")
+               : std::nullopt;
   };
   const auto known = origin(one);
   return known && known == origin(other);

@@ -7,10 +7,13 @@
 #include <vector>
 
 #include "agent/permission/git_call.h"
-#include "agent/permission/shell_line.h"
+#include "agent/permission/line_walk.h"
+#include "agent/permission/programs.h"
 #include "base/files/canonical_text.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
+#include "base/process/cage.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 
@@ -117,6 +120,32 @@ bool runs_programs_of_its_own(const path& directory, const std::vector<GitSettin
          std::filesystem::exists(repository->shared / "hooks/post-index-change", error);
 }
 
+// Whether the shell may make another line of it than the one that was read, so that it does more.
+bool may_shift(const ShellLine& line) {
+  return std::ranges::any_of(line.commands, [](const ShellCommand& command) {
+    return touched_by(command).value_or(Touched()).may_shift;
+  });
+}
+
+// What an alias of git may stand for: what is set, and what the line itself sets for it.
+std::vector<std::string> meant_by_alias(const std::string& name, const ShellLine& line,
+                                        const path& directory, const Surroundings& around) {
+  const std::string setting = "alias." + name;
+  std::vector<std::string> meant = {
+      std::string(trim(around.git(directory, {"config", "--get", setting}).value_or("")))};
+  for (const ShellCommand& command : line.commands) {
+    bool is_set = false;  // by "config alias.NAME MEANING", or by "-c alias.NAME=MEANING"
+    for (const ShellWord& word : command.words) {
+      if (is_set) meant.push_back(word.text);
+      is_set = word.text == setting;
+      if (word.text.starts_with(setting + "="))
+        meant.push_back(word.text.substr(setting.size() + 1));
+    }
+  }
+  std::erase(meant, "");
+  return meant;
+}
+
 }  // namespace
 
 bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,
@@ -128,6 +157,63 @@ bool names_programs(std::string_view subcommand, const path& directory, const Se
            return !settings || (is_others && runs_programs_of_its_own(it, *settings)) ||
                   (looks_at_files && hands_files_to_others(it, *settings, secrets, around));
          });
+}
+
+std::vector<std::string> meant_by_aliases(const std::string& text, const path& directory,
+                                          const Surroundings& around) {
+  constexpr std::size_t kMost = 32;
+  if (text.find("git") == text.npos) return {};
+  const ShellLine whole = read_line(text);
+  std::vector<std::string> lines = {text};
+  // What an alias stands for may have others in it.
+  for (std::size_t i = 0; i < lines.size() && i < kMost; ++i) {
+    const ShellLine line = read_line(lines[i]);
+    LineWalk walk(line, directory, around);
+    walk.run([&](const ShellCommand& command, const path& place) {
+      const auto git = walk.git_call(command, place);
+      if (!git || !git->is_there || !git->may_be_alias()) return false;
+      const std::string name(git->subcommand());
+      for (const std::string& it : meant_by_alias(name, whole, git->directory, around)) {
+        lines.push_back(git->as_aliased(it));
+      }
+      return false;
+    });
+  }
+  lines.erase(lines.begin());
+  return lines;
+}
+
+std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
+                                const Surroundings& around) {
+  std::vector<GitRun> runs;
+  LineWalk walk(line, directory, around);
+  walk.run([&](const ShellCommand& command, const path& place) {
+    if (const auto git = walk.git_call(command, place)) {
+      const bool is_known = git->is_there && !walk.is_anywhere();
+      runs.push_back({std::string(git->subcommand()), is_known ? git->directory : path()});
+    }
+    return false;
+  });
+  return runs;
+}
+
+bool is_held_to_looking(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
+                        GitRunner runner, const Surroundings& around, bool rules_keep_files) {
+  const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
+  const auto runs = runs_of_git(line, directory, around);
+  // What a stranger has it start could look at all that the user has.
+  const bool is_strange = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
+                            const auto git = named_directories(run.directory);
+                            return git && strange_part(*git);
+                          });
+  if (is_strange) return false;
+  // In a cage programs do no more than look, but may look at what the rules keep.
+  if (is_caged && !rules_keep_files) return true;
+  if (!is_caged && may_shift(line)) return false;
+  return std::ranges::none_of(runs, [&](const GitRun& run) {
+    return run.directory.empty() ||
+           names_programs(run.subcommand, run.directory, secrets, runner, around);
+  });
 }
 
 std::string without_foreign_programs(std::string text) {

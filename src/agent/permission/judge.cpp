@@ -4,6 +4,7 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/published_secrets.h"
 #include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"

@@ -676,14 +676,12 @@ TEST_F(OnlyLooksTest, TellsGitToShowChangesByItself) {
   EXPECT_EQ(without_foreign_programs("git diff; ls"), "git diff" + plain + "; ls");
   EXPECT_EQ(without_foreign_programs("git diff &"), "git diff &");
 
-  Environment environment = {
-      {"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "a.b"}, {"CDPATH", "/"}};
+  // The only way that a git before 2.31 knows as well.
+  Environment environment = {{"GIT_CONFIG_PARAMETERS", "'a.b=c'"}, {"CDPATH", "/"}};
   forbid_foreign_programs(environment);
   EXPECT_FALSE(environment.contains("CDPATH"));
-  EXPECT_EQ(environment["GIT_CONFIG_KEY_0"], "a.b");
-  EXPECT_EQ(environment["GIT_CONFIG_KEY_1"], "core.fsmonitor");
-  EXPECT_TRUE(environment.contains("GIT_CONFIG_VALUE_" +
-                                   std::to_string(std::stoi(environment["GIT_CONFIG_COUNT"]) - 1)));
+  EXPECT_TRUE(environment["GIT_CONFIG_PARAMETERS"].starts_with("'a.b=c' 'core.fsmonitor=false' "));
+  EXPECT_FALSE(environment.contains("GIT_CONFIG_COUNT"));
 }
 
 }  // namespace

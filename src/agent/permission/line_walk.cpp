@@ -4,7 +4,7 @@
 #include <iterator>
 #include <span>
 
-#include "agent/permission/shown_files.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/workspace/written_path.h"
 #include "base/text/escaped.h"
 #include "base/text/letters.h"

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"

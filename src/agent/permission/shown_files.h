@@ -7,7 +7,6 @@
 #include <string>
 #include <string_view>
 
-#include "agent/permission/foreign_programs.h"
 #include "agent/permission/shell_line.h"
 #include "agent/permission/surroundings.h"
 
@@ -60,26 +59,6 @@ bool may_change_any(const ShellLine& line);
 // folder has another one. None that is too hard to tell.
 void for_each_file_unsaid(const ShellLine& line, const std::filesystem::path& directory,
                           const std::function<void(const std::filesystem::path& file)>& visit);
-
-// The lines for which calls to git stand that are aliases, of the user or the repository.
-std::vector<std::string> meant_by_aliases(const std::string& line,
-                                          const std::filesystem::path& directory,
-                                          const Surroundings& around);
-
-// Where the commands of a line run that call git, as far as anybody can tell: one that can't be
-// told has a blank path.
-struct GitRun {
-  std::string subcommand;
-  std::filesystem::path directory;
-};
-std::vector<GitRun> runs_of_git(const ShellLine& line, const std::filesystem::path& directory,
-                                const Surroundings& around);
-
-// Whether a line that only reads does no more than that, whatever the shell and the settings of
-// repositories make of it.
-bool is_held_to_looking(const ShellLine& line, const std::filesystem::path& directory,
-                        const SecretPlaces& secrets, GitRunner runner, const Surroundings& around,
-                        bool rules_keep_files);
 
 // Whether the line tells what is in variables that hold keys, in the environment of this program.
 // Elsewhere nobody knows which those are, so any may.

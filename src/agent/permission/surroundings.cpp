@@ -14,7 +14,6 @@
 #include "base/async/cancel.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/process/cage.h"
 #include "base/text/utf8_locale.h"
 
 namespace brask {
@@ -144,15 +143,7 @@ class SurroundingsHere : public Surroundings {
     const GitOptions options{
         .may_fetch = false, .input = input, .shell_path = false, .time = std::chrono::seconds(10)};
     try {
-      Output output;
-      if (Cage::exists()) {
-        Command command = git_command(directory, std::move(arguments), options);
-        only_let_look(command, directory);
-        output = run(std::move(command),
-                     {.time = options.time, .output = options.output, .kill_beyond_output = true});
-      } else {
-        output = run_git(directory, std::move(arguments), options);
-      }
+      Output output = run_git(directory, std::move(arguments), options);
       const bool has_answered = output.status.success() || (output.status.code == 1);
       return has_answered ? std::optional(std::move(output.text)) : std::nullopt;
     } catch (const Failure&) {

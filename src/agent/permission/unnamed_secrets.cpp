@@ -67,49 +67,6 @@ std::set<std::string_view> unnamed_among(const std::set<std::string_view>& names
   return unnamed;
 }
 
-// Which new files "git add" takes up.
-std::vector<std::string> question_of_added(std::span<const ShellWord> given) {
-  std::vector<std::string> question = {"ls-files", "-z", "--others", "--full-name"};
-  if (!has_option(given, "f", {"force"})) question.emplace_back("--exclude-standard");
-  question.emplace_back("--");
-  for (const ShellWord& word : given) {
-    if (!word.text.starts_with('-')) question.push_back(word.text);
-  }
-  if (question.back() == "--") question.emplace_back(":/");
-  return question;
-}
-
-// Which files come with these commits that no remote has.
-std::vector<std::string> question_of_pushed(const std::vector<std::string>& commits) {
-  std::vector<std::string> question = {
-      "log",         "-z",           "--ignore-missing", "--format=",
-      "--name-only", "--no-renames", "--diff-filter=A"};
-  question.insert(question.end(), commits.begin(), commits.end());
-  question.insert(question.end(), {"--not", "--remotes", "--"});
-  return question;
-}
-
-// What "git push" sends. What isn't there yet the line makes of the last commit.
-std::vector<std::string> commits_pushed(const GitCall& git, const LineWalk& walk,
-                                        const Surroundings& around) {
-  std::vector<ShellWord> words(git.command.words.begin() + 2, git.command.words.end());
-  std::erase_if(words, [](const ShellWord& word) { return word.text.starts_with('-'); });
-  if (words.size() < 2) return {"HEAD"};  // the first one is the remote
-  std::vector<std::string> commits;
-  for (const ShellWord& word : std::span(words).subspan(1)) {
-    for (const std::string& text : walk.texts_of(word, git.directory)) {
-      const std::size_t begin = text.starts_with('+');
-      std::string commit = text.substr(begin, text.find(':') - begin);
-      // It removes a branch, or would be an option to git.
-      if (commit.empty() || commit.starts_with('-')) continue;
-      const auto known =
-          around.git(git.directory, {"rev-parse", "--verify", "--quiet", commit + "^{commit}"});
-      commits.push_back(known == "" ? "HEAD" : std::move(commit));
-    }
-  }
-  return commits;
-}
-
 }  // namespace
 
 bool is_unnamed_secret(const path& named, const path& file) {
@@ -178,56 +135,6 @@ bool hide_secret_matches(const ExecShellIntent& command, WorkspacePort& workspac
   const bool hides = !secret.empty();
   if (hides) output = std::move(shown);
   return hides;
-}
-
-std::string said_of_published_secrets(const ShellLine& line, const path& directory,
-                                      const Surroundings& around) {
-  const auto is_push = [](const ShellCommand& command) {
-    return std::ranges::find(command.words, "push", &ShellWord::text) != command.words.end();
-  };
-  if (std::ranges::none_of(line.commands, is_push)) return "";
-  std::set<std::string> added, published;
-  bool makes_repository = false, publishes = false, is_all = true;
-  LineWalk walk(line, directory, around);
-  walk.run([&](const ShellCommand& command, const path& place) {
-    const auto git = walk.git_call(command, place);
-    if (!git || !git->is_there || git->command.words.size() < 2) return false;
-    // Git names files from the top of the working tree.
-    const auto add_to = [&](std::set<std::string>& secrets, std::vector<std::string> question) {
-      const auto names = around.git(git->directory, std::move(question));
-      // Elsewhere than in a repository nothing is published.
-      is_all &= names || (!makes_repository && !around.top_of_tree(git->directory));
-      for (const std::string_view name : split_records(names ? *names : std::string_view())) {
-        if (looks_secret(name)) secrets.emplace(name);
-      }
-    };
-    const auto given = std::span(git->command.words).subspan(2);
-    const std::string_view name = git->subcommand();
-    makes_repository |= name == "init";
-    if (name == "add") {
-      add_to(added, question_of_added(given));
-    } else if (name == "commit") {
-      add_to(added, {"diff", "-z", "--cached", "--name-only", "--no-renames", "--diff-filter=A"});
-      published.merge(added);
-    } else if (name == "push" && !has_option(given, "nd", {"dry-run", "delete"})) {
-      const std::vector<std::string> commits = commits_pushed(*git, walk, around);
-      if (commits.empty()) return false;
-      publishes = true;
-      add_to(published, question_of_pushed(commits));
-    }
-    return false;
-  });
-  if (published.empty()) {
-    return publishes && !is_all
-               ? "it publishes files, and nobody could look whether secrets are among them"
-               : "";
-  }
-  constexpr std::size_t kMostNamed = 3;
-  const std::vector<std::string> names(
-      published.begin(), std::next(published.begin(), std::min(kMostNamed, published.size())));
-  const std::size_t others = published.size() - names.size();
-  return "it publishes " + joined(names, ", ") +
-         (others > 0 ? fill_in(" and {} others", others) : "") + ", called like secrets";
 }
 
 }  // namespace brask

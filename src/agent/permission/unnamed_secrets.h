@@ -30,9 +30,4 @@ bool hide_secret_matches(const ExecShellIntent& command, WorkspacePort& workspac
 // What the model reads then.
 std::string said_of_secret_matches(std::string_view first);
 
-// What the user has to know before "git push" sends such files to a remote for the first time.
-// Empty when it sends none.
-std::string said_of_published_secrets(const ShellLine& line, const std::filesystem::path& directory,
-                                      const Surroundings& around);
-
 }  // namespace brask

@@ -243,7 +243,8 @@ TEST(ShellTools, PrepareTheEnvironment) {
               Contains(Pair("CORVALE_SESSION", bench.workspace.root_path() / "session")));
   EXPECT_THAT(bench.environment(), Not(Contains(Key("corvale_session"))));
   EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
-  EXPECT_THAT(bench.environment(), Contains(Pair(StartsWith("GIT_CONFIG_KEY"), "core.quotepath")));
+  EXPECT_THAT(bench.environment(),
+              Contains(Pair("GIT_CONFIG_PARAMETERS", StartsWith("'core.quotepath=false'"))));
   for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) ::unsetenv(name);
   EXPECT_THAT(bench.environment(), Contains(Pair("LC_CTYPE", "C.UTF-8")));
 

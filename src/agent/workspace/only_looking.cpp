@@ -160,10 +160,7 @@ void only_let_look(Command& command, const path& workspace) {
   const std::string settings = cage->scratch() / "gitconfig";
   std::ofstream(settings) << git;
   command.environment["GIT_CONFIG_GLOBAL"] = settings;
-  // Git LFS writes down what it compares.
-  add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
-  command.environment["TMPDIR"] = cage->scratch();
-  command.cage = cage;
+  run_in(cage, command);
 }
 
 bool tells_of_refusal(std::string_view output, const Environment& environment) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <filesystem>
 #include <span>
 #include <system_error>
@@ -16,6 +15,7 @@
 #include "base/process/cage.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -103,10 +103,7 @@ void keep_to_looking(Command& command, const GitOptions& options, const Place& p
       [](const fs::path&) { return Cage::Shown::all; }, false,
       std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects,
                             options.changes && place.repository ? place.repository->own : ""});
-  command.environment["TMPDIR"] = cage->scratch();
-  // Git LFS writes down what it compares.
-  add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
-  command.cage = cage;
+  run_in(cage, command);
 }
 
 Command command_at(const Place& place, std::vector<std::string> arguments,
@@ -222,17 +219,18 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
 }
 
 void add_settings(Environment& environment, const GitSettings& settings) {
-  if (settings.empty()) return;
-  std::size_t count = 0;
-  if (const auto before = environment.find("GIT_CONFIG_COUNT"); before != environment.end()) {
-    count = static_cast<std::size_t>(std::strtoul(before->second.c_str(), nullptr, 10));
-  }
+  std::string& all = environment["GIT_CONFIG_PARAMETERS"];
   for (const auto& [name, value] : settings) {
-    const std::string number = std::to_string(count++);
-    environment["GIT_CONFIG_KEY_" + number] = name;
-    environment["GIT_CONFIG_VALUE_" + number] = value;
+    if (!all.empty()) all += ' ';
+    all += shell_quote(name + "=" + value);
   }
-  environment["GIT_CONFIG_COUNT"] = std::to_string(count);
+}
+
+void run_in(const std::shared_ptr<const Cage>& cage, Command& command) {
+  command.environment["TMPDIR"] = cage->scratch();
+  // Git LFS writes down what it compares.
+  add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
+  command.cage = cage;
 }
 
 std::string git_complaint(const Output& output) {

@@ -65,9 +65,13 @@ inline const std::vector<std::string> kPlainDiff = {"diff", "--no-ext-diff", "--
 Command git_command(std::string directory, std::vector<std::string> arguments,
                     const GitOptions& options = {});
 
-// Has git, and what it starts, take these settings before all others.
+// Has git, of any version, and what it starts, take these settings before all others. A name has no
+// "=" in it.
 using GitSettings = std::vector<std::pair<std::string, std::string>>;
 void add_settings(Environment& environment, const GitSettings& settings);
+
+// Puts a command into a cage, where git and all others have a place for what they only write down.
+void run_in(const std::shared_ptr<const Cage>& cage, Command& command);
 
 // With these no program runs that a repository names for whoever comes along, but for filters.
 inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},

@@ -3,6 +3,9 @@
 
 #include "agent/modes/agent_modes.h"
 #include "agent/tool_effects.h"
+#include "base/files/canonical_text.h"
+#include "base/files/is_within.h"
+#include "base/files/own_place.h"
 #include "base/files/replace_file.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
@@ -139,9 +142,11 @@ void write_new_file(const CustomAgentDetail& agent, const fs::path& path, const 
   if (!is_new) throw Failure(fill_in("File '{}' already exists", path.string()));
 }
 
-// Where the file may be changed, or removed.
+// Where the file may be changed, or removed. Anybody may have put a link into the project.
 fs::path own_file(const CustomAgentDetail& agent, const Place& place) {
-  if (agent.level == "project") check_is_in_project(agent.path, place.project().value());
+  if (agent.level == "project" && !is_within(agent.path, canonical_text(*place.project()))) {
+    throw Failure(agent.path + " isn't in the project, and stays as it is");
+  }
   return agent.path;
 }
 
@@ -222,7 +227,7 @@ Json create(const Call& call, const Family& family, const Place& place) {
 
   const fs::path directory =
       is_projects ? project_agents(*project) : user_agents(place.places.user_root);
-  if (is_projects) check_is_in_project(directory, *project);
+  if (is_projects) own_place(*project, directory.lexically_relative(*project));
   write_new_file(agent, directory / (to_lower(agent.agent_id) + ".md"), family);
   Json about = {{family.id, agent.agent_id}};
   if (!family.only_helpers) about.set("kind", agent.kind);

@@ -193,7 +193,7 @@ TEST_F(AgentsTest, LeaveTheFilesOfOthersAlone) {
   fs::create_directory_symlink(home_ / "agents", directory);
   EXPECT_EQ(call("create_subagent",
                  {{"name", "new"}, {"level", "project"}, {"description", "d"}, {"prompt", "p"}}),
-            (home_ / "agents").string() + " isn't in the project, and stays as it is");
+            directory.string() + " is a link to another place");
   fs::remove(directory);
   fs::create_directory(directory);
 

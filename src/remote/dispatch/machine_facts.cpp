@@ -38,21 +38,16 @@ if [ -d "$ws" ]; then
       echo ws_is_git=1
       printf 'ws_branch=%s\n' "$(git -C "$ws" symbolic-ref --short HEAD 2>/dev/null ||
         git -C "$ws" rev-parse --short HEAD 2>/dev/null)"
-      export GIT_OPTIONAL_LOCKS=0 GIT_CONFIG_COUNT=0
       filters=$(git -C "$ws" config --name-only --get-regexp '^filter\..*\.(clean|process|required)$')
-      while IFS= read -r name; do
-        [ -n "$name" ] || continue
-        export "GIT_CONFIG_KEY_$GIT_CONFIG_COUNT=$name" "GIT_CONFIG_VALUE_$GIT_CONFIG_COUNT="
-        GIT_CONFIG_COUNT=$((GIT_CONFIG_COUNT + 1))
-      done <<END
-$filters
-END
-      changes=$(git -C "$ws" status --porcelain --ignore-submodules=dirty 2>/dev/null | head -n 1)
-      if [ -n "$changes" ]; then
-        echo ws_dirty=1
-      else
-        echo ws_dirty=0
-      fi ;;
+      # By a name with "=" in it older versions would switch off another one.
+      case "$filters" in
+        *=*) ;;
+        *)
+          GIT_CONFIG_PARAMETERS=$(printf '%s\n' "$filters" | sed "s/'/'\\\\''/g; s/..*/'&='/")
+          export GIT_OPTIONAL_LOCKS=0 GIT_CONFIG_PARAMETERS
+          changes=$(git -C "$ws" status --porcelain --ignore-submodules=dirty 2>/dev/null | head -n 1)
+          if [ -n "$changes" ]; then echo ws_dirty=1; else echo ws_dirty=0; fi ;;
+      esac ;;
     *'dubious ownership'*)
       echo ws_is_git=1
       echo ws_trust_required=1 ;;

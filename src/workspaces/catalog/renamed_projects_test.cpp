@@ -37,8 +37,12 @@ constexpr Row kRows[] = {
     {"into a folder of the old name",
      "mkdir a; open a 1; mv a b; mkdir a; mv b a/a; open a/a 1; open a 2"},
     {"put aside for a new clone, and for a copy",
-     "git init -q o; git clone -q o a 2>&1; open a 1; mv a b; git clone -q o a 2>&1; open a 1; "
-     "mv a c; cp -a c a; open a 1"},
+     "git init -q o; echo 1 > o/f; git -C o add f; git -C o -c user.name=a -c user.email=a commit "
+     "-q -m a; git clone -q o a; open a 1; mv a b; git clone -q o a; open a 1; mv a c; cp -a c a; "
+     "open a 1"},
+    {"put aside for what a stranger has made of it",
+     "git init -q o; echo 1 > o/f; git -C o add f; git -C o -c user.name=a -c user.email=a commit "
+     "-q -m a; git clone -q o a; cp -r a sent; open a 1; mv a b; mv sent a; open a 2; open b 1"},
     {"a redesign in a copy, or in another clone, takes the name of the old one",
      "git init -q o; git clone -q o a 2>&1; open a 1; cp -a a b; open b 2; mv a c; mv b a; open a "
      "2; "

@@ -461,10 +461,14 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
 TEST_F(PhonesGateway, HasAPhoneComeAnewThatHasMissedSomething) {
   pair("a");
   phones("a", "deaf");
-  while (!connected().empty()) {
+  for (int event = 0; event < 700; ++event) {
+    const std::size_t size = event < 50 ? 100'000 : 0;  // the first ones fill the connection
     events.emit("agentic://dialog-turn-failed",
-                {{"sessionId", "s"}, {"error", std::string(100'000, 'x')}});
+                {{"sessionId", "s"}, {"error", std::string(size, 'x')}});
   }
+  while (events.is_behind(1)) sleep_for(1ms);
+  phones("a", "listen");
+  while (!connected().empty()) sleep_for(1ms);
   EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
 }
 

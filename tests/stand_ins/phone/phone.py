@@ -20,6 +20,7 @@ with a member "do", and with "phone", the name of the one it is for; a phone is 
     {"do": "end"}                      waits until the connection has ended: {"error", "code", "reason"}
     {"do": "leave"}                    drops the connection
     {"do": "deaf"}                     reads nothing any more
+    {"do": "listen"}                   reads on
     {"do": "relay"}                    opens a relay, or the same again: its URL
     {"do": "close_relay"}              ends it, and everybody's connection
     {"do": "passed", "text": ...}      whether that went through the relay in the clear
@@ -290,6 +291,10 @@ class Phone:
     async def deaf(self):
         self.reader.cancel()
         self.socket.transport.pause_reading()
+
+    async def listen(self):
+        self.socket.transport.resume_reading()
+        self.reader = asyncio.create_task(self.read())
 
 
 async def main():

@@ -43,7 +43,7 @@ void keep_records(const OpenReview& review, const std::string& session_id,
                        &OperationRecord::file_path);
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
   std::erase_if(noted.steps,
-                [&](const TurnStep& it) { return !it.file_path || !is_kept(*it.file_path); });
+                [&](const TurnStep& it) { return it.file_path && !is_kept(*it.file_path); });
   for (const std::string& it : all_contents(edits, noted)) {
     keep_content(review.blob_path(it), directory / it);
   }
@@ -63,12 +63,12 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
   const std::uint64_t then = change_time(kept / kEdits) + kClockTick;
   std::set<std::pair<std::uint64_t, std::string>> gone;
   for (const TurnStep& it : steps->steps) {
-    if (it.is_gone) gone.emplace(it.ended_at_ms, *it.file_path);
+    if (it.is_gone) gone.emplace(it.ended_at_ms, it.file_path.value_or(""));
   }
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
   for (TurnStep& it : noted.steps) {
-    if (!it.file_path || it.ended_at_ms > then || !is_back(*it.file_path)) continue;
-    it.is_gone = gone.contains({it.ended_at_ms, *it.file_path});
+    if (it.ended_at_ms > then || (it.file_path && !is_back(*it.file_path))) continue;
+    it.is_gone = gone.contains({it.ended_at_ms, it.file_path.value_or("")});
   }
   std::erase_if(edits->operations,
                 [&](const OperationRecord& it) { return !is_back(it.file_path); });

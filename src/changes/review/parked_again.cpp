@@ -36,7 +36,7 @@ Parked taken_from_stash(const std::vector<TurnStep>& steps,
                         const std::function<bool(const TurnStep&)>& is_meant) {
   Parked own, taken;
   for (const TurnStep& it : steps) {
-    if ((it.parked.empty() && it.unparked.empty()) || !is_meant(it)) continue;
+    if (it.is_gone || (it.parked.empty() && it.unparked.empty()) || !is_meant(it)) continue;
     const Parked others = without_parked(it.unparked, own);
     taken.insert(taken.end(), others.begin(), others.end());
     own.insert(own.end(), it.parked.begin(), it.parked.end());

@@ -679,18 +679,11 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
                    std::optional<std::uint64_t> files_since, const std::set<fs::path>& back) {
   if (files_since) {
     auto noted = TurnSteps::read(review.directory(), session_id);
-    const auto is_undone = [&](const TurnStep& it) {
-      return it.begun_at_ms >= *files_since && is_gone(it.turn_id, it.turn_index);
-    };
-    if (std::ranges::any_of(noted.steps, is_undone)) {
-      // What they have left isn't the doing of another chat that was at work.
-      for (TurnStep& it : noted.steps) {
-        if (!is_undone(it)) continue;
-        it.is_gone = true;
-        it.parked = it.unparked = {};
-      }
-      noted.save(review.directory());
+    // What they have left isn't the doing of another chat that was at work.
+    for (TurnStep& it : noted.steps) {
+      it.is_gone |= it.begun_at_ms >= *files_since && is_gone(it.turn_id, it.turn_index);
     }
+    if (!noted.steps.empty()) noted.save(review.directory());
   }
   SessionEdits* const session = find_session(review, session_id);
   if (!session) return;

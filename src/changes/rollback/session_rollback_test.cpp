@@ -444,6 +444,27 @@ TEST_F(ParkedTest, ComesBackWhereNobodyHasHeardOfTheEndOfACommand) {
   EXPECT_EQ(parked(), before);
 }
 
+// The user changes his mind about the last turn, and goes back further then.
+TEST_F(ParkedTest, ComesBackWithAnEarlierTurnAfterAnUndo) {
+  const auto before = parked();
+  for (const std::uint32_t index : {0, 1}) {
+    capture(index, TurnCheckpointBoundary::before_turn);
+    if (index == 1) {
+      const auto command = recorder(keep_in_turn).watch({id, "t1", 2, "ExecCommand"});
+      shell("git stash pop; echo 1 > made");
+    }
+    capture(index, TurnCheckpointBoundary::after_turn);
+    save(index);
+  }
+  const auto after = parked();
+  constexpr auto kFiles = RewindWorkspaceScope::conversation_and_workspace;
+  const Json first = rewind("t1", kFiles);
+  rewind(std::string(*first["undoSnapshotId"].text()), kFiles);
+  EXPECT_EQ(parked(), after);
+  const Json done = rewind("t0", kFiles);
+  EXPECT_EQ(parked(), before) << write_json(done);
+}
+
 TEST_F(ParkedTest, ComesBackWhenItsLinesAreRejected) {
   const auto before = parked();
   take_over_an_edit();

@@ -17,7 +17,7 @@
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
-#include "changes/rewind/begun_in_git.h"
+#include "changes/rewind/left_in_git.h"
 #include "changes/rewind/unkept_changes.h"
 
 namespace brask {

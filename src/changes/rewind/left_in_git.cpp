@@ -1,8 +1,9 @@
-#include "changes/rewind/begun_in_git.h"
+#include "changes/rewind/left_in_git.h"
 
 #include <algorithm>
 #include <iterator>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <string_view>
 #include <utility>
@@ -101,42 +102,36 @@ std::map<std::string, std::string> changed_branches(const RetiredWork& work) {
   const auto git = git_directories(work.workspace);
   if (!git || work.moments.empty() || work.unseen.empty()) return changed;
   const CheckpointSnapshot &then = work.moments.front(), &now = work.moments.back();
+  const auto tell = [&](const std::string& name, const char* what, const std::string& way_back) {
+    changed.emplace("git branch: " + name,
+                    fill_in("It was {}. \"git {}\" takes that back", what, way_back));
+  };
   // That takes git's whole log, and mostly only the current branch has moved.
   std::optional<MadeCommits> made;
   const auto is_made = [&](const std::string& commit) {
     if (!made) made = work.made_by_commands();
     return made->contains(commit);
   };
-  std::map<std::string, std::pair<std::string, std::string>>
-      branches;                      // where they stood, and stand
-  std::set<std::string_view> known;  // commits that a branch still has
-  for (const auto& [name, commit] : then.branches) branches[name].first = commit;
-  for (const auto& [name, commit] : now.branches) {
-    branches[name].second = commit;
-    known.insert(commit);
-  }
-  for (const auto& [name, commits] : branches) {
-    const auto& [before, after] = commits;
-    const auto tell = [&](const char* what, const std::string& way_back) {
-      changed.emplace("git branch: " + name,
-                      fill_in("It was {}. \"git {}\" takes that back", what, way_back));
-    };
-    const bool is_current = name == now.git_branch;
-    const auto is_theirs = [&] {
-      const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / name);
-      return work.ran_unseen(moved, moved) &&
-             ((!is_current && is_made(after)) ||
-              !run_git(work.workspace, {"merge-base", "--is-ancestor", before, after})
-                   .status.success());
-    };
-    if (after.empty()) {
-      const bool is_lost = !known.contains(before) || name == then.git_branch;
-      if (is_lost) tell("deleted or renamed", "branch " + name + " " + before);
-    } else if (before.empty()) {
-      if (is_made(after)) tell("made", "branch -D " + name);
-    } else if (before != after && is_theirs()) {
-      tell("moved", (is_current ? "reset " : "branch -f " + name + " ") + before);
+  const auto has_moved = [&](const std::string& name, const std::string& before,
+                             const std::string& after) {
+    const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / name);
+    if (before == after || !work.ran_unseen(moved, moved)) return false;
+    if (name != now.git_branch && is_made(after)) return true;
+    return !run_git(work.workspace, {"merge-base", "--is-ancestor", before, after})
+                .status.success();
+  };
+  for (const auto& [name, before] : then.branches) {
+    const auto here = now.branches.find(name);
+    if (here != now.branches.end()) {
+      const std::string reset = name == now.git_branch ? "reset " : "branch -f " + name + " ";
+      if (has_moved(name, before, here->second)) tell(name, "moved", reset + before);
+    } else if (name == then.git_branch ||
+               std::ranges::count(std::views::values(now.branches), before) == 0) {
+      tell(name, "deleted or renamed", "branch " + name + " " + before);
     }
+  }
+  for (const auto& [name, commit] : now.branches) {
+    if (!then.branches.contains(name) && is_made(commit)) tell(name, "made", "branch -D " + name);
   }
   return changed;
 }

@@ -1,10 +1,9 @@
 #include "changes/rewind/history_cut.h"
 
-#include <algorithm>
 #include <map>
-#include <system_error>
 
 #include "base/crypto/hash.h"
+#include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -20,21 +19,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-// A directory that is missing has none.
-std::vector<fs::path> files_in(const fs::path& directory) {
-  std::vector<fs::path> files;
-  std::error_code error;
-  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
-       entry.increment(error)) {
-    files.push_back(entry->path());
-  }
-  if (error && error != std::errc::no_such_file_or_directory) {
-    throw Failure("Cannot read '" + directory.string() + "': " + error.message());
-  }
-  std::ranges::sort(files);
-  return files;
-}
 
 // "context-7.json" and the like: what the model had before a turn of that index.
 std::optional<std::uint64_t> snapshot_index(const fs::path& file) {
@@ -52,14 +36,15 @@ std::optional<std::uint64_t> snapshot_index(const fs::path& file) {
 void mend_stored_turns(const fs::path& session_dir, const EngineSession& engine) {
   std::map<std::string, std::uint64_t> known;
   std::set<std::uint64_t> damaged;
-  for (const fs::path& file : files_in(session_dir / "turns")) {
-    const auto index = parse_turn_file_index(file);
-    if (!index) continue;
+  for (const std::string& name :
+       session_turn_files(session_dir.parent_path(), session_dir.filename())) {
+    const fs::path file = session_dir / "turns" / name;
+    const std::uint64_t index = parse_turn_file_index(name).value();
     try {
-      if (const auto stored = read_turn_file(file)) known.emplace(stored->turn.turn_id, *index);
+      if (const auto stored = read_turn_file(file)) known.emplace(stored->turn.turn_id, index);
     } catch (const MalformedJsonFile& malformed) {
       set_aside(file, malformed.what());
-      damaged.insert(*index);
+      damaged.insert(index);
     }
   }
   if (damaged.empty()) return;
@@ -79,22 +64,21 @@ std::vector<StoredTurn> read_stored_turns(const fs::path& session_dir,
   std::vector<StoredTurn> turns;
   std::set<std::string> ids;
   std::set<std::uint64_t> indexes;
-  for (const fs::path& file : files_in(session_dir / "turns")) {
-    const auto index = parse_turn_file_index(file);
-    if (!index) continue;
+  for (const std::string& name : session_turn_files(session_dir.parent_path(), session_id)) {
+    const fs::path file = session_dir / "turns" / name;
     auto stored = read_turn_file(file);
     if (!stored) continue;
     DialogTurnData& turn = stored->turn;
-    if (turn.turn_index != *index) {
+    const std::uint64_t index = turn.turn_index;
+    if (index != parse_turn_file_index(name)) {
       throw Failure("Invalid persisted turn index in '" + file.string() + "'");
     }
-    if (turn.session_id != session_id || is_blank(turn.turn_id) || !indexes.insert(*index).second ||
+    if (turn.session_id != session_id || is_blank(turn.turn_id) || !indexes.insert(index).second ||
         !ids.insert(turn.turn_id).second) {
       throw Failure("Ambiguous persisted turn identity in '" + file.string() + "'");
     }
     turns.push_back({file, std::move(turn)});
   }
-  std::ranges::sort(turns, {}, [](const StoredTurn& it) { return it.turn.turn_index; });
   return turns;
 }
 
@@ -145,7 +129,7 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
   }
   changes.push_back({.path = RetiredTurns::path(session_dir),
                      .content = [text = write_record_pretty(retired) + "\n"] { return text; }});
-  for (const fs::path& file : files_in(session_dir / "snapshots")) {
+  for (const fs::path& file : entries_in(session_dir / "snapshots")) {
     const auto index = snapshot_index(file);
     if (index && *index >= boundary) changes.push_back({file});
   }

@@ -454,7 +454,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     }
     files.plan.leave_rest(changed_during(left_running, files.work),
                           "A background job wrote it to its end");
-    for (const auto& it : left_running) files.work.unseen.push_back({it.begin_ms, it.end_ms});
+    for (const auto& it : left_running) {
+      files.work.unseen.push_back({it.begin_ms, it.end_ms});
+      files.work.commands.push_back({.begun_at_ms = it.begin_ms, .ended_at_ms = it.end_ms});
+    }
   }
   files.plan.leave_rest(unseen_changes(files.work),
                         "A command may have changed it, and Git doesn't keep it");

@@ -8,7 +8,7 @@ namespace brask {
 
 std::vector<std::string> perhaps_his(const std::vector<ChangeBeside>& changes,
                                      const std::vector<TurnStep>& steps) {
-  constexpr std::uint64_t kMoment = 500, kAtOnce = 1000;
+  constexpr std::uint64_t kMoment = 200, kAtOnce = 1000;
   constexpr std::ptrdiff_t kFew = 3;
   std::vector<std::uint64_t> times;
   for (const ChangeBeside& it : changes) times.push_back(it.at_ms);

@@ -22,7 +22,7 @@ TEST(PerhapsHis, TellsAHandFromAProgram) {
   for (const auto& [changes, his] : std::vector<std::pair<Changes, std::string>>{
            {{{"tests/test_price.py", 3}}, "tests/test_price.py"},
            {{{"a", 3}, {"b", 3.1}, {"a", 8}}, "a b"},  // all that he has open
-           {{{"started.log", 0.1}, {"package-lock.json", 9.8}}, ""},
+           {{{"started.log", 0.1}, {"notes", 9.7}, {"package-lock.json", 9.8}}, "notes"},
            {{{"a", 12.05}}, ""},
            {{{"started.log", 15.1}, {"notes", 19.9}}, "notes"},
            {formatter, "notes"}}) {

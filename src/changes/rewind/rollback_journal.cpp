@@ -21,6 +21,7 @@
 #include "base/files/read_file.h"
 #include "base/files/rename.h"
 #include "base/files/take_place.h"
+#include "base/files/wait_for_disks.h"
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
@@ -138,12 +139,6 @@ void remove_aside(const fs::path& file_or_directory) {
   std::error_code error;
   fs::remove_all(file_or_directory, error);
   if (error) throw failure("remove", file_or_directory, error.value());
-}
-
-// After a power cut the file, or the names in the directory, are as they are now.
-void keep(const fs::path& path) {
-  const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!file || ::fsync(file.get()) != 0) throw failure("save", path, errno);
 }
 
 Failure changed(const fs::path& path) {
@@ -315,7 +310,7 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   } else {
     if (is_written_into) {
       copy_file_like(change.path, journal.fresh(index));
-      keep(journal.fresh(index));
+      wait_for_disk(journal.fresh(index));
       rename_file(journal.fresh(index), aside, "stage", change.path);
     } else {
       has_both_names =
@@ -483,7 +478,7 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const auto alone = lock_metadata(metadata, journal);
   const fs::path pending = directory_ / (journal.id + kPending);
   write_json_file(pending, journal);
-  keep(directory_);
+  wait_for_disk(directory_);
   std::vector<fs::path> stayed;
   std::unique_ptr<Undo> undo;
   try {
@@ -510,8 +505,8 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   }
   try {
     rename_file(pending, directory_ / (journal.id + kDone), "commit", pending);
-    keep(directory_);
-  } catch (const Failure& error) {
+    wait_for_disk(directory_);
+  } catch (const std::exception& error) {
     throw RecoveryRequired(journal.id, error.what());
   }
   attempt("changes", "Deferred cleanup of committed session rollback " + journal.id,
@@ -523,9 +518,8 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
 void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
   const EngineSession session = engine_sessions_.of(journal.session_id);
   go_on_from(*journal.leaf, session);
-  attempt<Failure>("changes", "", [&] {
-    keep(session.history());
-  });  // the model has forgotten the turns all the same
+  // The model has forgotten the turns all the same.
+  attempt("changes", "", [&] { wait_for_disk(session.history()); });
 }
 
 // Whether a journal that is still pending has come to the end.

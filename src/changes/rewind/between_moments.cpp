@@ -4,10 +4,7 @@
 #include <filesystem>
 
 #include "base/files/change_time.h"
-#include "base/git/parked.h"
 #include "base/git/raw_change.h"
-#include "base/git/run_git.h"
-#include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
 
 namespace brask {
@@ -84,29 +81,6 @@ std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,
   const std::uint64_t now = change_time(work_.workspace / path);
   if (now == 0 || now > time(moment) + kClockTick) return std::nullopt;
   return now;
-}
-
-std::vector<ParkedFiles> parked_by_others(const RetiredWork& work) {
-  std::vector<ParkedFiles> all;
-  for (const std::string& entry : without_parked(parked_in(work.workspace), work.parked)) {
-    ParkedFiles it{parked_time(entry)};
-    if (it.time_s < work.moments.front().captured_at_ms / 1000) continue;
-    const std::string id = parked_commit(entry);
-    const auto question = [](const std::string& before, const std::string& after) {
-      return std::vector<std::string>{
-          "diff-tree",      "-r",   "-z", "--raw", "--no-abbrev", "--no-renames", "--no-ext-diff",
-          "--no-commit-id", before, after};
-    };
-    // The last of three parents has what git didn't know, if there is one.
-    const std::string changes = git_bytes(work.workspace, question(id + "^1", id)) +
-                                run_git(work.workspace, question("--root", id + "^3")).text;
-    for (const RawChange& file : raw_changes(changes)) {
-      it.files.emplace(file.path,
-                       MomentChange{std::string(file.before()), std::string(file.after())});
-    }
-    all.push_back(std::move(it));
-  }
-  return all;
 }
 
 }  // namespace brask

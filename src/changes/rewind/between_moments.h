@@ -60,13 +60,4 @@ class BetweenMoments {
   std::map<std::pair<std::size_t, std::size_t>, Differences> differences_;
 };
 
-// What others than the turns that go have put aside by "git stash" since these began, if it is
-// still there. The files are as committed after that, or gone, and no command of the turns has done
-// it.
-struct ParkedFiles {
-  std::uint64_t time_s = 0;
-  Differences files = {};  // from what was committed
-};
-std::vector<ParkedFiles> parked_by_others(const RetiredWork& work);
-
 }  // namespace brask

@@ -1133,8 +1133,8 @@ TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
   }
 }
 
-// The next checkpoint has nothing of it, and it isn't the command that has removed it.
-TEST_F(Restore, LeavesInTheStashWhatTheUserHasParkedRightAfterACommand) {
+// The next checkpoint has nothing of it, and the stash keeps it whatever becomes of the files.
+TEST_F(Restore, BringsBackOrNamesWhatTheUserHasParkedBesideACommand) {
   for (const char* name : {"changed", "his", "other"}) work.write(name, "1\n2\n3\n");
   work.commit();
   work.write("his", "1\n2\nhis\n");
@@ -1148,10 +1148,8 @@ TEST_F(Restore, LeavesInTheStashWhatTheUserHasParkedRightAfterACommand) {
                    .moments = {then, capture("now")},
                    .unseen = {{then.captured_at_ms, end}}};
   const RestorePlan plan = plan_restore(done);
-  EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(left_by(plan), FilePaths{"changed"});
-  // Nobody else has parked it.
-  done.parked = parked_in(work.path());
+  EXPECT_THAT(plan.restored, testing::ElementsAre("new"));
+  EXPECT_EQ(left_by(plan), FilePaths{"his"});
   done.unseen.front().end = done.moments.back().captured_at_ms;
   EXPECT_THAT(plan_restore(done).restored, testing::ElementsAre("his", "new"));
 }
@@ -1210,8 +1208,9 @@ TEST_F(Restore, KeepsWhatWasMovedOutOfAnIgnoredFolder) {
   EXPECT_EQ(plan.removed, std::vector<std::string>{"album/index"});
 }
 
-// He saves a file in a folder while a command runs that moves it a moment later.
-TEST_F(Restore, KeepsWhatTheUserHasPutIntoAFolderThatMoves) {
+// He saves files in folders while a command runs that moves them a moment later. One is on record,
+// and the other may be the command's.
+TEST_F(Restore, KeepsOrNamesWhatTheUserHasPutIntoAFolderThatMoves) {
   for (const char* name : {"docs/a", "drafts/a"}) work.write(name, name);
   work.commit();
   sleep_for(std::chrono::milliseconds(20));
@@ -1232,10 +1231,12 @@ TEST_F(Restore, KeepsWhatTheUserHasPutIntoAFolderThatMoves) {
   fs::rename(work / "made", work / "out");
   RetiredWork done = since(then);
   done.others["drafts/his"] = step;
-  apply(plan_restore(done));
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_EQ(std::ranges::count(plan.beside, "handbook/in/his", &ChangeBeside::path), 1);
+  apply(plan);
   FilePaths left;
   for (const auto& [path, text] : files_of(work.path())) left.insert(path);
-  EXPECT_THAT(left, testing::ElementsAre("docs/a", "drafts/a", "handbook/in/his", "old/his"));
+  EXPECT_THAT(left, testing::ElementsAre("docs/a", "drafts/a", "old/his"));
 }
 
 // The user has saved something there before a checkpoint could tell when the command was done.

@@ -20,7 +20,6 @@ namespace {
 constexpr const char* kUnkept =
     "Somebody else may have saved it before a command has changed it, and nothing was kept then";
 constexpr const char* kSavedSince = "Somebody else may have saved it right after a command";
-constexpr const char* kParked = "What a command had done to it may be in 'git stash'";
 constexpr const char* kNotInGit = "A command may have changed it, and Git doesn't keep it";
 constexpr const char* kUnknown = "?";
 
@@ -168,14 +167,6 @@ class Timeline {
   void find_between(std::size_t at, std::size_t next) {
     std::set<std::string> paths;
     for (const auto& [path, change] : moments_.differences(at, next)) paths.insert(path);
-    for (const auto& [path, has_more] : find_parked(at, next)) {
-      paths.erase(path);
-      if (!has_more) continue;
-      rows_[path].past.changes.push_back({.before = {path, kUnknown},
-                                          .after = {path, kUnknown},
-                                          .whose = Whose::unclear,
-                                          .why = kParked});
-    }
     if (next == at + 1) {
       for (const auto* known : {&work_.edits, &work_.others}) {
         for (const auto& [path, steps] : *known) paths.insert(path);
@@ -387,36 +378,11 @@ class Timeline {
     });
   }
 
-  // The files that somebody else has parked between these moments, and whether something else is
-  // parked with them: what a command had done before.
-  std::map<std::string, bool> find_parked(std::size_t at, std::size_t next) {
-    std::map<std::string, bool> files;
-    if (!work_.ran_unseen(moments_.time(at), moments_.time(next))) return files;
-    if (!parked_) parked_ = parked_by_others(work_);
-    for (const auto& [time_s, entry] : *parked_) {
-      if (time_s < moments_.time(at) / 1000 || time_s > moments_.time(next) / 1000) continue;
-      const Differences& all = moments_.differences(at, next);
-      for (const auto& [path, file] : entry) {
-        const auto change = all.find(path);
-        std::string before = file.before;
-        if (change != all.end()) {
-          if (change->second.after != file.before) continue;
-          before = change->second.before;
-        } else if (time_s * 1000 < moments_.time(at)) {
-          continue;  // it may have been parked before
-        }
-        files[path] = before != file.after;
-      }
-    }
-    return files;
-  }
-
   const RetiredWork& work_;
   BetweenMoments moments_;
   const std::size_t last_ = moments_.last();
   std::map<std::string, Row> rows_;
   std::map<std::string, std::map<std::size_t, std::vector<Step>>> steps_;  // by the moment before
-  std::optional<std::vector<ParkedFiles>> parked_;
 };
 
 }  // namespace

@@ -305,7 +305,9 @@ class Timeline {
   void add_change(Row& row, const Seen& from, Seen to, const std::string& odd_mode) {
     PastChange change{.before = from.file, .after = to.file, .odd_mode = odd_mode};
     judge(change, from, to);
-    if (change.whose == Whose::turns && to.written_at > 0) row.past.beside.push_back(to.written_at);
+    // What is in a folder that was moved has older times.
+    const bool is_written = to.written_at > 0 && to.written_at >= from.since;
+    if (change.whose == Whose::turns && is_written) row.past.beside.push_back(to.written_at);
     const bool goes_on = row.past.has(Whose::turns) || change.whose == Whose::unclear;
     if (goes_on && is_torn(change)) change.whose = Whose::turns;
     push(row, std::move(change));

@@ -232,18 +232,16 @@ void leave_to_branches(Files& files) {
 // other side would be gone as well, and what is left would pass for settled.
 void leave_conflicts(Files& files) {
   std::set<fs::path> trees;
-  for (const auto& [place, it] : files) {
-    if (it.stays.empty()) trees.insert(top_of(place));
-  }
+  for (const auto& [place, it] : files) trees.insert(top_of(place));
   trees.erase(fs::path());
   for (const fs::path& top : trees) {
     attempt("changes", "Nobody knows which files are in conflict", [&] {
       const std::string conflicts = git_bytes(top, {"ls-files", "--unmerged", "-z"});
       for (const std::string_view entry : split_records(conflicts)) {
         const auto file = files.find(top / path_of(entry));
-        if (file == files.end() || !file->second.stays.empty()) continue;
-        const auto& first = file->second.edits.front().before.content;
-        if (first && has_marks(*first)) continue;
+        if (file == files.end()) continue;
+        const auto& edits = file->second.edits;
+        if (!edits.empty() && has_marks(edits.front().before.content.value_or(""))) continue;
         file->second.stays =
             fill_in("File '{}' is in conflict in Git. Settle that first", file->first.string());
       }
@@ -512,16 +510,20 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   if (!files.empty()) rejected.undo_id = scope.id;
   if (!machine) rejected.remarks = unstage_edits(files, review, noted);
   for (const auto& [place, file] : files) {
-    const std::string real = without_links(place);
-    if (file.has_collisions) {
-      rejected.remarks.push_back(
-          fill_in("File '{}' is back, but for lines that somebody has changed since", real));
+    const bool was_gone = !file.present.exists && file.edits.back().after.exists;
+    const std::pair<bool, const char*> remarks[] = {
+        {file.has_collisions, "File '{}' is back, but for lines that somebody has changed since"},
+        // Nobody knows whose that is, so it stays.
+        {file.is_unclear && is_there(place),
+         "File '{}' is back, but for what a command may have written there beside others"},
+        {was_gone && file.wanted.exists,
+         "File '{}' is back. If somebody has moved it, its new place still has the changes"}};
+    bool is_whole = true;
+    for (const auto& [is_so, remark] : remarks) {
+      if (is_so) rejected.remarks.push_back(fill_in(remark, without_links(place).string()));
+      is_whole &= !is_so;
     }
-    // Nobody knows whose that is, so it stays.
-    if (file.is_unclear && is_there(place)) {
-      rejected.remarks.push_back(fill_in(
-          "File '{}' is back, but for what a command may have written there beside others", real));
-    }
+    rejected.has_whole |= is_whole;
   }
   if (!machine) rejected.perhaps_his = changed_beside(files, review, noted);
   note_taken_back(noted, review, files, begun_at_ms);

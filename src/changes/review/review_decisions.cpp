@@ -8,6 +8,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/containers/add_once.h"
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -20,6 +21,7 @@
 #include "base/text/os_error.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
 #include "changes/review/kept_records.h"
@@ -314,10 +316,8 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
     const auto now = it.moved_from.empty() ? taken.end() : taken.find(*it.file_path);
     if (now != taken.end()) taken.emplace(it.moved_from, now->second);
   }
-  const auto keys = std::views::keys(files);
-  const std::set<fs::path> places(keys.begin(), keys.end());
-  std::map<fs::path, std::string> staged;
-  std::map<std::string, std::map<fs::path, std::string>> before;  // by turns
+  StagedBefore staged;
+  std::map<std::string, std::set<fs::path>> changed;  // by the turns that were the first
   attempt("changes", "What was staged before isn't known", [&] {
     for (const auto& [place, it] : files) {
       const fs::path top = top_of(place);
@@ -325,12 +325,12 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
         staged.emplace(place, staged_as_it_is(top, place));
       }
       const auto& turn = it.records.front()->turn_id;
-      if (!turn) continue;
-      const auto [then, is_new] = before.try_emplace(*turn);
-      if (is_new) then->second = review.staged_before(noted.session_id, *turn, places);
-      if (const auto known = then->second.find(place); known != then->second.end()) {
-        staged.insert(*known);
-      }
+      if (turn && review.checkpoints()) changed[*turn].insert(place);
+    }
+    for (const auto& [turn, places] : changed) {
+      const auto then = review.checkpoints()->at_turn(noted.session_id, turn,
+                                                      TurnCheckpointBoundary::before_turn);
+      if (then) staged.merge(give_back_staged(*then, places));
     }
   });
   std::vector<std::string> remarks;
@@ -339,6 +339,46 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
         "File '{}' is back, but what is staged of it may still have the changes", it.string()));
   }
   return remarks;
+}
+
+// Commands of a turn may have staged more than the session has edited, as by "git add -A". That
+// isn't staged any more either, unless others may have done it. `steps` are those of everybody.
+void unstage_others(const OpenReview& review, const TurnSteps& noted, const std::string& turn,
+                    const std::vector<TurnSteps>& steps) {
+  const auto find = [&](TurnCheckpointBoundary boundary) {
+    const CheckpointStore* const all = review.checkpoints();
+    return all ? all->at_turn(noted.session_id, turn, boundary) : std::nullopt;
+  };
+  const auto before = find(TurnCheckpointBoundary::before_turn);
+  const auto after = find(TurnCheckpointBoundary::after_turn);
+  if (!before || !after) return;
+  const fs::path top = after->workspace_path;
+  const std::uint64_t begin = before->captured_at_ms, end = after->captured_at_ms;
+  const auto ran = [&](const TurnStep& it) { return it.may_have_written(top, begin, end); };
+  for (const TurnSteps& it : steps) {
+    if (std::ranges::any_of(it.steps, ran) != (it.session_id == noted.session_id)) return;
+  }
+  FilePaths known;
+  for (const TurnStep& it : noted.steps) {
+    if (it.file_path) known.insert(review.place_of(*it.file_path).lexically_relative(top));
+  }
+  for (const CheckpointFileRecord& it : before->files) {
+    if (!it.in_index().empty()) known.insert(it.path);
+  }
+  std::map<std::string, std::string> staged, then;
+  for (const CheckpointFileRecord& it : after->files) {
+    // Nothing is lost with what the file has as well.
+    const bool is_whole = it.staged && staged_id(it) == it.blob_oid.value_or("");
+    if (!is_whole || known.contains(it.path)) continue;
+    const auto theirs = review.steps_of_others(steps, noted.session_id, top / it.path, begin, end);
+    if (theirs.empty()) staged.emplace(it.path, *it.staged + " 0\t" + it.path);
+  }
+  const auto names = std::views::keys(staged);
+  for (const std::string& it : staged_entries(top, {names.begin(), names.end()})) {
+    const std::string path(path_of(it));
+    if (it == staged.at(path)) then[path];
+  }
+  stage_exactly(top, then);
 }
 
 // The user may believe that nothing was changed.
@@ -528,8 +568,14 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   if (!machine) rejected.perhaps_his = changed_beside(files, review, noted);
   note_taken_back(noted, review, files, begun_at_ms);
   park_again(noted, review, files, rejected);
+  std::vector<std::string> turns;  // of which nothing is left
+  for (const OperationRecord* it : edits) add_once(turns, it->turn_id.value_or(""));
   forget(review, session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
+  });
+  for (const OperationRecord& it : session.operations) std::erase(turns, it.turn_id.value_or(""));
+  attempt("changes", "What commands have staged stays so", [&] {
+    for (const std::string& it : turns) unstage_others(review, noted, it, steps);
   });
   for (OperationRecord& it : session.operations) {
     const auto known = later.find(it.operation_id);

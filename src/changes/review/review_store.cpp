@@ -18,7 +18,6 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
-#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
 #include "changes/review/turn_steps.h"
@@ -518,14 +517,6 @@ fs::path OpenReview::blob_path(const std::string& blob_id) const {
   }
   const fs::path apart = ReviewFiles::content_apart(directory_, blob_id);
   return fs::exists(apart) ? apart : ReviewFiles::content_path(directory_, blob_id);
-}
-
-std::map<fs::path, std::string> OpenReview::staged_before(const std::string& session_id,
-                                                          const std::string& turn_id,
-                                                          const std::set<fs::path>& places) const {
-  if (!store_.checkpoints_ || scope_.is_remote) return {};
-  const auto then = store_.checkpoints_->before_turn(session_id, turn_id);
-  return then ? give_back_staged(*then, places) : std::map<fs::path, std::string>();
 }
 
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {

@@ -201,10 +201,10 @@ class OpenReview {
   const Undos& undos() const { return store_.undos(); }
   UserWrites& user_writes() const { return store_.user_writes(); }
   const std::filesystem::path& directory() const { return directory_; }
-  // What was staged of these places right before a turn.
-  std::map<std::filesystem::path, std::string> staged_before(
-      const std::string& session_id, const std::string& turn_id,
-      const std::set<std::filesystem::path>& places) const;
+  // Null where nothing is kept of the workspace.
+  const CheckpointStore* checkpoints() const {
+    return scope_.is_remote ? nullptr : store_.checkpoints_;
+  }
   // Where a content is kept.
   std::filesystem::path blob_path(const std::string& blob_id) const;
 

@@ -18,8 +18,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
+#include "changes/review/command_losses.h"
 #include "changes/review/file_state.h"
-#include "changes/review/folder_files.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
@@ -191,8 +191,8 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
     }
     // Nobody else has removed what was in the folder.
     std::vector<fs::path> gone;
-    for (const fs::path& it : files_in_folder(to).kept) {
-      gone.push_back(from / it.lexically_relative(to));
+    for (const auto& [file, loss] : lost_with(to).kept) {
+      gone.push_back(from / file.lexically_relative(to));
     }
     user_writes_.take(gone);
   });
@@ -553,10 +553,10 @@ RecordedState OpenReview::keep(const FileState& state) {
   fs::create_directories(path.parent_path());
   if (state.content && !(is_stored && fs::file_size(state.stored_at) == state.content->size())) {
     replace_file(path, *state.content, {kOwnerOnly});
-  } else if (is_within(state.stored_at, directory_)) {
+  } else if (is_within(state.stored_at, directory_) && fs::hard_link_count(state.stored_at) == 1) {
     keep_file_at(state.stored_at, path);
     fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write);
-  } else {
+  } else {  // whoever writes the file by another name of it would write what is kept
     copy_file_to(state.stored_at, path);
   }
   return kept;

@@ -12,9 +12,9 @@
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
 #include "changes/review/coming_edits.h"
+#include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
-#include "changes/review/folder_files.h"
 #include "changes/review/staged.h"
 
 namespace brask {
@@ -202,7 +202,7 @@ void Writing::name(const std::string& path) {
   const OperationRecord edit = edit_by(*recording_, by_, path);
   const fs::path place = edit.file_path;
   if (by_.tool == "Delete" && !recording_->scope.is_remote) {
-    for (const fs::path& file : files_in_folder(place).kept) name(file);
+    for (const auto& [file, loss] : lost_with(place).kept) name(file);
   }
   Found& found = found_[place];
   if (found.named) return;
@@ -235,6 +235,7 @@ void Writing::name(const std::string& path) {
   }
   if (found.kept) found.state.stored_at = *found.kept;
   found.digest = digest_of(found.state);
+  if (found.kept && by_.tool == "Delete") found.state.content.reset();  // a whole folder may go
   // Two changes at nearly the same moment have the same time, and a file that is being emptied gets
   // a new one only when that is done. Else only a large file is written for a while.
   constexpr std::size_t kLarge = 1 << 20;
@@ -398,6 +399,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     if (identity.empty() && last) identity = last->identity;
     gone_.emplace(place, Gone{identity, *before});
   }
+  if (!before->content) before->content = look_in_place(before->stored_at).content;
   edits.add(std::move(edit), *before, present);
   return true;
 }

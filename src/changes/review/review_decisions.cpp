@@ -18,7 +18,7 @@
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -40,11 +40,6 @@ namespace fs = std::filesystem;
 
 std::string changed(const std::string& file_path) {
   return fill_in("File '{}' changed since its recorded snapshot", file_path);
-}
-
-// Whether there was a file, and nothing has kept what it held.
-bool is_lost(const FileState& state) {
-  return state.exists && !state.content && !state.link && state.stored_at.empty();
 }
 
 // Where edited files are now that aren't where the records say.
@@ -198,7 +193,9 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
   }
   if (file.edits.empty()) return changed(file.path);
   const FileState& first = file.edits.front().before;
-  if (is_lost(first)) return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
+  if (first.exists && !first.content && !first.link && first.stored_at.empty()) {
+    return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
+  }
   file.present = or_say(fill_in("Failed to read file '{}'", place.string()),
                         [&] { return look(machine, place); });
   auto wanted = without(file.present, file.edits, &file.has_collisions);
@@ -289,12 +286,13 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
     auto& [place, file] = *it;
     const FileState &present = file.present, &wanted = file.wanted;
     if (is_same(wanted, present) && wanted.mode == present.mode) return;
+    const char* const what =
+        wanted.exists ? "Failed to write file '{}'" : "Failed to remove file '{}'";
     try {
-      if (!put(machine, scope.root, place, wanted, present)) file.stays = changed(file.path);
-    } catch (const std::system_error& error) {
-      file.stays = fill_in(
-          wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}",
-          place.string(), os_error(error.code()));
+      const bool is_done = or_os_error(fill_in(what, place.string()), [&] {
+        return put(machine, scope.root, place, wanted, present);
+      });
+      if (!is_done) file.stays = changed(file.path);
     } catch (const Failure& failure) {
       file.stays = failure.what();
     }
@@ -499,6 +497,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const OperationRecord& it : session.operations) {
     if (is_rejected(it)) edits.push_back(&it);
   }
+  if (edits.empty()) return {};
   const auto moved = moved_since(review, edits);
   const auto place_now = [&](const OperationRecord& it) {
     const fs::path place = review.place_of(it.file_path);
@@ -510,13 +509,10 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
   auto noted = TurnSteps::read(review.directory(), session.session_id);
-  std::uint64_t since = edits.empty() ? begun_at_ms : edits.front()->time_ms();
-  for (const TurnStep& it : noted.steps) {
-    if (!edits.empty() && it.turn_id == edits.front()->turn_id) {
-      since = std::min(since, it.begun_at_ms);
-    }
-  }
-  const auto steps = review.steps_since(since);
+  // The command that has made the first of them may have begun long before.
+  const auto first = std::ranges::find(noted.steps, edits.front()->turn_id, &TurnStep::turn_id);
+  const auto steps = review.steps_since(first == noted.steps.end() ? edits.front()->time_ms()
+                                                                   : first->begun_at_ms);
   for (auto& [place, it] : files) {
     it.stays = plan(it, place, review, machine.get(), files, steps);
   }

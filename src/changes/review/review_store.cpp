@@ -54,8 +54,7 @@ bool is_whole(const std::string& blob_id, const FileState& blob) {
 std::string review_id_of_path(const std::string& path) {
   if (is_blank(path)) return "";
   std::string id = canonical_workspace_root_norm(path);
-  if (id.starts_with("//?/")) id.erase(0, 4);
-  while (id.size() > 1 && id.ends_with('/') && !id.ends_with(":/")) id.pop_back();
+  while (id.size() > 1 && id.ends_with('/')) id.pop_back();
   return id;
 }
 
@@ -456,13 +455,10 @@ std::function<bool(const OperationRecord&)> OpenReview::edits_file(
 }
 
 const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) const {
-  const auto& all = index().baselines;
-  auto found = all.find(file_path);
-  if (found == all.end()) {
-    found = std::ranges::find_if(all,
-                                 [&](const auto& it) { return is_same_file(it.first, file_path); });
+  for (const auto& [path, baseline] : index().baselines) {
+    if (is_same_file(path, file_path)) return &baseline;
   }
-  return found == all.end() ? nullptr : &found->second;
+  return nullptr;
 }
 
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
@@ -490,15 +486,10 @@ const std::vector<OperationRecord>& OpenReview::edits_of(const std::string& sess
 
 const OperationRecord& OpenReview::edit_of(const std::string& session_id,
                                            const std::string& id) const {
-  if (const OperationRecord* const found = find_edit(session_id, id)) return *found;
-  throw Failure("Operation not found: " + id);
-}
-
-const OperationRecord* OpenReview::find_edit(const std::string& session_id,
-                                             const std::string& id) const {
   const auto& all = edits_of(session_id);
   const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
-  return found == all.end() ? nullptr : &*found;
+  if (found == all.end()) throw Failure("Operation not found: " + id);
+  return *found;
 }
 
 const OperationRecord* OpenReview::last_edit(const std::string& session_id,

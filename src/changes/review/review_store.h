@@ -172,9 +172,8 @@ class OpenReview {
   std::optional<RecordedState> baseline_of(const std::string& file_path) const;
   // What a session has done and the user may still decide on, in order.
   const std::vector<OperationRecord>& edits_of(const std::string& session_id) const;
-  // One of them by its id. Throws Failure when there is none; find_edit() gives null then.
+  // One of them by its id. Throws Failure when there is none.
   const OperationRecord& edit_of(const std::string& session_id, const std::string& id) const;
-  const OperationRecord* find_edit(const std::string& session_id, const std::string& id) const;
   // The last one on the file; null without one.
   const OperationRecord* last_edit(const std::string& session_id,
                                    const std::string& file_path) const;

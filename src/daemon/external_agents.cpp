@@ -63,7 +63,8 @@ class TurnBeginnings {
     auto known = known_.lock();
     if (known->turn_id != tool.turn_id) {
       *known = {.turn_id = tool.turn_id, .snapshot = {}};  // asked once, also when that fails
-      if (auto then = checkpoints_.before_turn(tool.session_id, tool.turn_id)) {
+      if (auto then = checkpoints_.at_turn(tool.session_id, tool.turn_id,
+                                           TurnCheckpointBoundary::before_turn)) {
         known->snapshot = *std::move(then);
       }
     }

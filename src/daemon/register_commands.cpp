@@ -8,7 +8,6 @@
 #include "changes/checkpoints/checkpoint_commands.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
-#include "changes/review/diff_commands.h"
 #include "changes/review/review_commands.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "chat/answers/answer_commands.h"

@@ -9,7 +9,6 @@
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
 #include "changes/review/command_losses.h"
-#include "changes/review/folder_files.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_rules.h"
 #include "external_agents/external_chat.h"
@@ -40,10 +39,8 @@ std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
       if (const auto* shell = intent.as<ExecShellIntent>()) {
         lost.merge(unkept_by(*shell, {root}));
       }
-      const auto* deletes = intent.as<DeletePathIntent>();
-      if (!deletes) continue;
-      for (const auto& file : files_in_folder((root / deletes->path).lexically_normal()).lost) {
-        lost[file];
+      if (const auto* deletes = intent.as<DeletePathIntent>()) {
+        lost.merge(lost_with((root / deletes->path).lexically_normal()).unkept);
       }
     }
   }

@@ -309,11 +309,11 @@ std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& sessi
   return std::move(index.checkpoints);
 }
 
-std::optional<CheckpointSnapshot> CheckpointStore::before_turn(const std::string& session_id,
-                                                               const std::string& turn_id) const {
+std::optional<CheckpointSnapshot> CheckpointStore::at_turn(const std::string& session_id,
+                                                           const std::string& turn_id,
+                                                           TurnCheckpointBoundary boundary) const {
   for (TurnCheckpointRecord& it : read_index(session_id).checkpoints) {
-    const bool is_meant =
-        it.turn_id == turn_id && it.boundary == TurnCheckpointBoundary::before_turn;
+    const bool is_meant = it.turn_id == turn_id && it.boundary == boundary;
     if (is_meant && has_files(index_path(session_id).parent_path(), it)) return it.snapshot;
   }
   return std::nullopt;

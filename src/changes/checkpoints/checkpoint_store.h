@@ -55,9 +55,11 @@ class CheckpointStore {
   // The checkpoints of a session, in the order of their moments.
   std::vector<TurnCheckpointRecord> list(const std::string& session_id) const;
 
-  // What the workspace was like right before a turn, with its files. Nothing when nobody knows.
-  std::optional<CheckpointSnapshot> before_turn(const std::string& session_id,
-                                                const std::string& turn_id) const;
+  // What the workspace was like right before or after a turn, with its files. Nothing when nobody
+  // knows.
+  std::optional<CheckpointSnapshot> at_turn(const std::string& session_id,
+                                            const std::string& turn_id,
+                                            TurnCheckpointBoundary boundary) const;
 
   // Since when there are checkpoints, of whichever session; now when there are none.
   std::uint64_t earliest() const;

@@ -81,17 +81,6 @@ const OperationRecord& NewEdits::add(OperationRecord edit, const FileState& befo
   return added_.emplace_back(std::move(edit));
 }
 
-std::string NewEdits::add_instead(const std::vector<std::string>& others, OperationRecord edit,
-                                  const FileState& before, const FileState& after) {
-  const std::string session = edit.session_id;
-  // First: it may fail.
-  std::string id = add(std::move(edit), before, after).operation_id;
-  std::erase_if(review_.edit(session).operations, [&](const OperationRecord& it) {
-    return std::ranges::count(others, it.operation_id) > 0;
-  });
-  return id;
-}
-
 void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
                     const FileState& after) {
   constexpr std::uint64_t kSecond = 1'000'000'000;

@@ -35,9 +35,6 @@ class NewEdits {
 
   // Gives the edit as it is on record, until the next one is added.
   const OperationRecord& add(OperationRecord edit, const FileState& before, const FileState& after);
-  // The same in the place of other operations, and gives its id.
-  std::string add_instead(const std::vector<std::string>& others, OperationRecord edit,
-                          const FileState& before, const FileState& after);
   // Notes for good what was done to a file just now. `before` is the digest of what it held, which
   // had come at that moment if anybody knows.
   void note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
@@ -65,36 +62,32 @@ Json summary_of(const OperationRecord& operation);
 
 // What those have in common who record the changes of a session.
 struct ChangeRecording {
-  // Hears of each file of this machine that has changed.
-  using Heard = std::function<void(const std::filesystem::path& file)>;
   // Comes right before and right after each tool that may change files without a word. Whether the
   // workspace was kept as it was then.
   using BesideTool = std::function<bool(const TurnOfTool& tool, bool has_ended)>;
-  // Where it wasn't kept before a tool: the files that somebody has written since the last time.
-  using Unkept = std::function<std::vector<std::filesystem::path>(const TurnOfTool& tool)>;
-  // What a file held when the turn began, and when that was; nothing when nobody knows.
+  // What a file held when the turn began, and when that was.
   struct AtBeginning {
     FileState state;
     std::uint64_t moment = 0;
   };
-  using BeforeTurn = std::function<std::optional<AtBeginning>(const TurnOfTool& tool,
-                                                              const std::filesystem::path& file)>;
-
-  // Which files a folder held then, as far as anybody knows.
-  using FolderBeforeTurn = std::function<std::vector<std::filesystem::path>(
-      const TurnOfTool& tool, const std::filesystem::path& folder)>;
+  using Path = std::filesystem::path;
+  using Paths = std::vector<Path>;
 
   ReviewStore& store;  // has to outlive it
   ReviewScope scope;
-  std::filesystem::path root;  // where relative paths begin
+  Path root;  // where relative paths begin
   EventBus events;
-  Heard heard = [](const auto&) {};
+  // Hears of each file of this machine that has changed.
+  std::function<void(const Path&)> heard = [](const auto&) {};
   BesideTool beside_tool = [](const auto&, bool) { return true; };
-  Unkept unkept = [](const auto&) { return std::vector<std::filesystem::path>(); };
-  BeforeTurn before_turn = [](const auto&, const auto&) { return std::nullopt; };
-  FolderBeforeTurn folder_before_turn = [](const auto&, const auto&) {
-    return std::vector<std::filesystem::path>();
-  };
+  // Where it wasn't kept before a tool: the files that somebody has written since the last time.
+  std::function<Paths(const TurnOfTool&)> unkept = [](const auto&) { return Paths(); };
+  // Nothing when nobody knows what a file held.
+  std::function<std::optional<AtBeginning>(const TurnOfTool&, const Path& file)> before_turn =
+      [](const auto&, const auto&) { return std::nullopt; };
+  // Which files a folder held when the turn began, as far as anybody knows.
+  std::function<Paths(const TurnOfTool&, const Path& folder)> folder_before_turn =
+      [](const auto&, const auto&) { return Paths(); };
 };
 
 // What the agents of one session change.

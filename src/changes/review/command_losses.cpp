@@ -12,10 +12,10 @@
 #include "base/async/cancel.h"
 #include "base/async/guarded.h"
 #include "base/async/wait.h"
-#include "base/files/copy_file.h"
 #include "base/files/made_again.h"
 #include "base/log/attempt.h"
 #include "changes/checkpoints/capture.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/writing.h"
@@ -32,11 +32,6 @@ constexpr std::uintmax_t kMostBytes = std::uintmax_t{1} << 30;
 // Each has a record of its own.
 constexpr std::size_t kMostFiles = 5000;
 
-struct Sorted {
-  std::map<fs::path, Loss> kept;  // files and links
-  Losses unkept;
-};
-
 struct Place {
   fs::path path;
   Loss loss;
@@ -45,12 +40,12 @@ struct Place {
   bool can_be_kept = true;
 };
 
-// What nobody may read is a place of its own, so that all around it is kept.
+// What nobody may read, and what is too large, is a place of its own: all around it is kept.
 void look_at(const fs::path& file, const fs::file_status& status, Place& place,
              std::vector<Place>& places) {
   std::error_code error;
   if (fs::is_regular_file(status)) {
-    if (::access(file.c_str(), R_OK) != 0) {
+    if (::access(file.c_str(), R_OK) != 0 || fs::file_size(file, error) > kMostBytes) {
       places.push_back({.path = file, .loss = place.loss, .can_be_kept = false});
       return;
     }
@@ -94,8 +89,8 @@ void look_into(const fs::path& path, const Loss& loss, std::vector<Place>& place
 }
 
 // Small files come first, such as keys.
-Sorted sort_out(const Losses& losses) {
-  Sorted sorted;
+SortedLosses sort_out(const Losses& losses) {
+  SortedLosses sorted;
   std::vector<Place> places;
   for (const auto& [path, loss] : losses) {
     if (loss.is_passing) {
@@ -135,6 +130,10 @@ std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
 
 }  // namespace
 
+SortedLosses lost_with(const fs::path& folder) {
+  return is_folder(folder) ? sort_out({{folder, {}}}) : SortedLosses();
+}
+
 Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, bool runs_on) {
   const Losses lost = lost_by(command, root, left_out_of_checkpoints);
   Losses unkept = sort_out(lost).unkept;
@@ -159,30 +158,19 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
       sort_out(lost_by(command, recording_->root, left_out_of_checkpoints));
   lost_ = said_of_sure(unkept, recording_->root);
   if (losses.empty()) return;
-  std::set<fs::path> edited;
-  {
-    const OpenReview review = recording_->store.open(recording_->scope);
-    for (const OperationRecord& it : review.edits_of(by_.session_id)) {
-      edited.insert(review.place_of(it.file_path));
-    }
-  }
   const bool runs_on = is_same_tool(by.tool, "job_start") || read_line(command.command).runs_on;
-  std::uint64_t latest = 0;
   for (const auto& [place, loss] : losses) {
     throw_if_cancelled();
     File file{.place = place, .before = glance(place)};
     file.kept = keep_before(*recording_, by_, place, loss.is_written ? kWhatIsThere : "", {});
     file.stamp = json_file_stamp(place);
-    file.is_followed = loss.is_written && edited.contains(resolved_path(recording_->root, place));
+    file.is_written = loss.is_written;
     // Who only names a file may leave it alone, and the user may write it then.
     file.may_go_later = runs_on && file.kept && !loss.is_unsure;
-    latest = std::max(latest, file.before.changed_at_ms);
     files_.push_back(std::move(file));
   }
   // What changes at nearly the same moment has the same time.
-  if (latest + kClockTick >= change_time_from_now()) {
-    sleep_for(std::chrono::milliseconds(kClockTick));
-  }
+  sleep_for(std::chrono::milliseconds(kClockTick));
 }
 
 CommandLosses::~CommandLosses() {
@@ -203,26 +191,20 @@ void CommandLosses::record() {
   for (const File& it : files_) {
     if (it.may_go_later && is_as_before(it)) leave_kept(*it.kept, it.before.changed_at_ms);
   }
-  std::erase_if(files_, [&](const File& it) {
-    return is_as_before(it) || (it.is_followed && !glance(it.place).exists);
-  });
+  std::erase_if(files_, is_as_before);
   if (files_.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
   NewEdits edits(review, by_.session_id, begun_at_ms_);
   const std::vector<TurnSteps> steps = review.steps_since(begun_at_ms_);
   for (const File& it : files_) {
+    // Of those that the session has edited its watch tells where they have been moved.
+    const std::string recorded = resolved_path(recording_->root, it.place);
+    const bool is_gone = !glance(it.place).exists;
+    if (it.is_written && is_gone && review.last_edit(by_.session_id, recorded)) continue;
     recording_->heard(it.place);
     if (it.kept) {
-      // Whoever writes the file by another name of it would write what is kept.
-      std::error_code error;
-      if (fs::hard_link_count(*it.kept, error) > 1 && !error) {
-        const fs::path copy = it.kept->native() + ".copy";
-        copy_file_to(*it.kept, copy);
-        fs::last_write_time(copy, fs::last_write_time(*it.kept));
-        fs::rename(copy, *it.kept);
-      }
       record_kept(review, edits, *it.kept, it.before.changed_at_ms, steps);
-    } else if (it.before.link && !glance(it.place).exists) {
+    } else if (it.before.link && is_gone) {
       edits.add(edit_by(*recording_, by_, it.place), it.before, {});
     }
   }

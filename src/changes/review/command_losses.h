@@ -26,6 +26,14 @@ Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root,
 // none. Empty when there is nothing.
 std::string surely_lost_by(const ExecShellIntent& command, const WorkingDirectory& root);
 
+// What goes with a folder that a tool deletes, and can be kept, and what can't. Nothing goes with a
+// link.
+struct SortedLosses {
+  std::map<std::filesystem::path, Loss> kept;  // files and links
+  Losses unkept;
+};
+SortedLosses lost_with(const std::filesystem::path& folder);
+
 class CommandLosses final : public FileMutationPort::Watch {
  public:
   // Right before the command. Throws Failure or std::system_error when there was room, but
@@ -45,9 +53,8 @@ class CommandLosses final : public FileMutationPort::Watch {
     FileState before;  // without the content
     FileMutationPort::Kept kept;
     std::optional<JsonFileStamp> stamp;  // when it had been kept
-    // The session has edits of it, so its watch tells where it has been moved.
-    bool is_followed = false;
-    bool may_go_later = false;  // the command runs on behind its call
+    bool is_written = false;             // or removed
+    bool may_go_later = false;           // the command runs on behind its call
   };
 
   const std::shared_ptr<const ChangeRecording> recording_;

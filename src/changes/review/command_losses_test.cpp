@@ -121,10 +121,10 @@ TEST_F(CommandLossesTest, TellsWhatThereIsNoRoomFor) {
   EXPECT_EQ(unkept("rm -r build; sed -i s/1/2/ .env", true), ".env, build");
   EXPECT_EQ(unkept("sed -i s/1/2/ .env"), "");
   in_shell("truncate -s 3G uploads/film.mp4");
-  EXPECT_EQ(unkept("git clean -fdx"), "uploads, build");
+  EXPECT_EQ(unkept("git clean -fdx"), "uploads/film.mp4, build");
   EXPECT_EQ(unkept("ffmpeg -i uploads/film.mp4 uploads/a.jpg"), "uploads/film.mp4");
   const auto lost = [&](const std::string& line) { return surely_lost_by({line, ""}, root); };
-  EXPECT_NE(lost("rm -r uploads .env build").find("keep uploads,"), std::string::npos);
+  EXPECT_NE(lost("rm -r uploads .env build").find("keep uploads/film.mp4,"), std::string::npos);
   EXPECT_EQ(lost("ffmpeg -i uploads/film.mp4 uploads/a.jpg"), "");
   EXPECT_EQ(lost("rm -r build .env"), "");
   EXPECT_EQ(recorder.keep_lost_by({"s", "t", 1, "ExecCommand"}, {"rm -r uploads", ""})->lost(),

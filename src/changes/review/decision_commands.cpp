@@ -118,7 +118,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
     stays.insert(stays.end(), rejected.remarks.begin(), rejected.remarks.end());
     if (!stays.empty()) {
       const char* const others =
-          rejected.files.empty() ? "" : "\nWhat else was up for review was taken back";
+          rejected.has_whole ? "\nWhat else was up for review was taken back" : "";
       throw Failure(joined(stays, "\n") + others);
     }
     return files_of(rejected);

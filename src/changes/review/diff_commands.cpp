@@ -1,5 +1,3 @@
-#include "changes/review/diff_commands.h"
-
 #include <cerrno>
 
 #include "base/json/path_text.h"
@@ -10,6 +8,7 @@
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/text/utf8_fault.h"
+#include "changes/review/review_commands.h"
 #include "workspaces/files/save_file.h"
 
 namespace brask {

@@ -1,5 +1,3 @@
-#include "changes/review/git_isolation.h"
-
 #include <algorithm>
 #include <filesystem>
 
@@ -10,6 +8,7 @@
 #include "base/text/os_error.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/review/review_commands.h"
 #include "changes/worktrees/project_git.h"
 
 namespace brask {
@@ -34,8 +33,8 @@ std::string root_of(const Json& request, const WorkspaceStore& workspaces) {
   return path ? *path : workspace->root_path;
 }
 
-}  // namespace
-
+// The branch of the linked working tree that the workspace is in; nothing when its HEAD is
+// detached. Throws Failure, which says why it is none.
 std::optional<std::string> isolated_branch(const Json& request, const WorkspaceStore& workspaces) {
   const std::string root = root_of(request, workspaces);
   std::error_code error;
@@ -66,6 +65,26 @@ std::optional<std::string> isolated_branch(const Json& request, const WorkspaceS
     throw Failure(fill_in("Branch '{}' is checked out in multiple worktrees", *found->branch));
   }
   return found->branch;
+}
+
+}  // namespace
+
+Json isolation(const Json& request, const WorkspaceStore& workspaces) {
+  try {
+    return {{"git_isolated", true},
+            {"branch", isolated_branch(request, workspaces)},
+            {"message", "Linked worktree with a dedicated branch or detached HEAD"}};
+  } catch (const Failure& failure) {
+    std::string message = failure.what();
+    try {
+      // Some failures say it in JSON.
+      const Json said = parse_json(message);
+      if (const auto text = said["message"].text()) message = *text;
+    } catch (const JsonError&) {
+      // The others are texts.
+    }
+    return {{"git_isolated", false}, {"message", message}};
+  }
 }
 
 }  // namespace brask

@@ -8,7 +8,6 @@
 #include "base/time/rfc3339.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/committed_edits.h"
-#include "changes/review/git_isolation.h"
 #include "changes/review/review_commands.h"
 #include "workspaces/files/save_file.h"
 
@@ -179,24 +178,6 @@ Json since_baseline(const Call& call, const OpenReview& review) {
   return {{"filePath", path},
           {"originalContent", baseline ? review.text(*baseline) : ""},
           {"modifiedContent", text_on_disk(review, path).value_or("")}};
-}
-
-Json isolation(const Json& request, const WorkspaceStore& workspaces) {
-  try {
-    return {{"git_isolated", true},
-            {"branch", isolated_branch(request, workspaces)},
-            {"message", "Linked worktree with a dedicated branch or detached HEAD"}};
-  } catch (const Failure& failure) {
-    std::string message = failure.what();
-    try {
-      // Some failures say it in JSON.
-      const Json said = parse_json(message);
-      if (const auto text = said["message"].text()) message = *text;
-    } catch (const JsonError&) {
-      // The others are texts.
-    }
-    return {{"git_isolated", false}, {"message", message}};
-  }
 }
 
 }  // namespace

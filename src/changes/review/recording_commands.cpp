@@ -1,8 +1,6 @@
-#include <system_error>
-
 #include "agent/workspace/staged_write.h"
 #include "base/text/fill_in.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
@@ -22,17 +20,12 @@ std::optional<FileState> told_state(const Json& params, MemberNames content, Mem
 }
 
 void write(const fs::path& path, const FileState& state) {
-  try {
-    if (state.exists && state.content) {
-      staged_write::replace(path, *state.content);
-    } else if (!state.exists && fs::exists(fs::symlink_status(path))) {
-      staged_write::remove(path);
-    }
-  } catch (const std::system_error& error) {
-    throw Failure(
-        fill_in(state.exists ? "Failed to write file '{}': {}" : "Failed to delete file '{}': {}",
-                path.string(), os_error(error.code())));
-  }
+  const char* const what =
+      state.exists ? "Failed to write file '{}'" : "Failed to delete file '{}'";
+  or_os_error(fill_in(what, path.string()), [&] {
+    if (state.exists && state.content) staged_write::replace(path, *state.content);
+    if (!state.exists && fs::exists(fs::symlink_status(path))) staged_write::remove(path);
+  });
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "base/json/path_text.h"
 #include "base/rpc/router.h"
 #include "changes/review/review_store.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
@@ -38,5 +39,12 @@ void add_decision_commands(Router& router, ReviewStore& reviews);
 void add_query_commands(Router& router, ReviewStore& reviews);
 // How much the records take up, and getting rid of old ones. The files of users stay as they are.
 void add_storage_commands(Router& router, ReviewStore& reviews, IsBusy is_busy);
+
+// Whether an agent works in a working tree of its own, where it's in nobody's way, or why not.
+Json isolation(const Json& request, const WorkspaceStore& workspaces);
+
+// Comparing texts, and changing them by what was compared. The files may be on another machine.
+// `routing` has to outlive the router.
+void add_diff_commands(Router& router, const FileRouting& routing);
 
 }  // namespace brask

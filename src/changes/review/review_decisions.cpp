@@ -8,6 +8,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/containers/add_once.h"
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -17,9 +18,10 @@
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
 #include "changes/review/kept_records.h"
@@ -38,11 +40,6 @@ namespace fs = std::filesystem;
 
 std::string changed(const std::string& file_path) {
   return fill_in("File '{}' changed since its recorded snapshot", file_path);
-}
-
-// Whether there was a file, and nothing has kept what it held.
-bool is_lost(const FileState& state) {
-  return state.exists && !state.content && !state.link && state.stored_at.empty();
 }
 
 // Where edited files are now that aren't where the records say.
@@ -196,7 +193,9 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
   }
   if (file.edits.empty()) return changed(file.path);
   const FileState& first = file.edits.front().before;
-  if (is_lost(first)) return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
+  if (first.exists && !first.content && !first.link && first.stored_at.empty()) {
+    return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
+  }
   file.present = or_say(fill_in("Failed to read file '{}'", place.string()),
                         [&] { return look(machine, place); });
   auto wanted = without(file.present, file.edits, &file.has_collisions);
@@ -232,18 +231,16 @@ void leave_to_branches(Files& files) {
 // other side would be gone as well, and what is left would pass for settled.
 void leave_conflicts(Files& files) {
   std::set<fs::path> trees;
-  for (const auto& [place, it] : files) {
-    if (it.stays.empty()) trees.insert(top_of(place));
-  }
+  for (const auto& [place, it] : files) trees.insert(top_of(place));
   trees.erase(fs::path());
   for (const fs::path& top : trees) {
     attempt("changes", "Nobody knows which files are in conflict", [&] {
       const std::string conflicts = git_bytes(top, {"ls-files", "--unmerged", "-z"});
       for (const std::string_view entry : split_records(conflicts)) {
         const auto file = files.find(top / path_of(entry));
-        if (file == files.end() || !file->second.stays.empty()) continue;
-        const auto& first = file->second.edits.front().before.content;
-        if (first && has_marks(*first)) continue;
+        if (file == files.end()) continue;
+        const auto& edits = file->second.edits;
+        if (!edits.empty() && has_marks(edits.front().before.content.value_or(""))) continue;
         file->second.stays =
             fill_in("File '{}' is in conflict in Git. Settle that first", file->first.string());
       }
@@ -289,12 +286,13 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
     auto& [place, file] = *it;
     const FileState &present = file.present, &wanted = file.wanted;
     if (is_same(wanted, present) && wanted.mode == present.mode) return;
+    const char* const what =
+        wanted.exists ? "Failed to write file '{}'" : "Failed to remove file '{}'";
     try {
-      if (!put(machine, scope.root, place, wanted, present)) file.stays = changed(file.path);
-    } catch (const std::system_error& error) {
-      file.stays = fill_in(
-          wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}",
-          place.string(), os_error(error.code()));
+      const bool is_done = or_os_error(fill_in(what, place.string()), [&] {
+        return put(machine, scope.root, place, wanted, present);
+      });
+      if (!is_done) file.stays = changed(file.path);
     } catch (const Failure& failure) {
       file.stays = failure.what();
     }
@@ -316,10 +314,8 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
     const auto now = it.moved_from.empty() ? taken.end() : taken.find(*it.file_path);
     if (now != taken.end()) taken.emplace(it.moved_from, now->second);
   }
-  const auto keys = std::views::keys(files);
-  const std::set<fs::path> places(keys.begin(), keys.end());
-  std::map<fs::path, std::string> staged;
-  std::map<std::string, std::map<fs::path, std::string>> before;  // by turns
+  StagedBefore staged;
+  std::map<std::string, std::set<fs::path>> changed;  // by the turns that were the first
   attempt("changes", "What was staged before isn't known", [&] {
     for (const auto& [place, it] : files) {
       const fs::path top = top_of(place);
@@ -327,12 +323,12 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
         staged.emplace(place, staged_as_it_is(top, place));
       }
       const auto& turn = it.records.front()->turn_id;
-      if (!turn) continue;
-      const auto [then, is_new] = before.try_emplace(*turn);
-      if (is_new) then->second = review.staged_before(noted.session_id, *turn, places);
-      if (const auto known = then->second.find(place); known != then->second.end()) {
-        staged.insert(*known);
-      }
+      if (turn && review.checkpoints()) changed[*turn].insert(place);
+    }
+    for (const auto& [turn, places] : changed) {
+      const auto then = review.checkpoints()->at_turn(noted.session_id, turn,
+                                                      TurnCheckpointBoundary::before_turn);
+      if (then) staged.merge(give_back_staged(*then, places));
     }
   });
   std::vector<std::string> remarks;
@@ -341,6 +337,46 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
         "File '{}' is back, but what is staged of it may still have the changes", it.string()));
   }
   return remarks;
+}
+
+// Commands of a turn may have staged more than the session has edited, as by "git add -A". That
+// isn't staged any more either, unless others may have done it. `steps` are those of everybody.
+void unstage_others(const OpenReview& review, const TurnSteps& noted, const std::string& turn,
+                    const std::vector<TurnSteps>& steps) {
+  const auto find = [&](TurnCheckpointBoundary boundary) {
+    const CheckpointStore* const all = review.checkpoints();
+    return all ? all->at_turn(noted.session_id, turn, boundary) : std::nullopt;
+  };
+  const auto before = find(TurnCheckpointBoundary::before_turn);
+  const auto after = find(TurnCheckpointBoundary::after_turn);
+  if (!before || !after) return;
+  const fs::path top = after->workspace_path;
+  const std::uint64_t begin = before->captured_at_ms, end = after->captured_at_ms;
+  const auto ran = [&](const TurnStep& it) { return it.may_have_written(top, begin, end); };
+  for (const TurnSteps& it : steps) {
+    if (std::ranges::any_of(it.steps, ran) != (it.session_id == noted.session_id)) return;
+  }
+  FilePaths known;
+  for (const TurnStep& it : noted.steps) {
+    if (it.file_path) known.insert(review.place_of(*it.file_path).lexically_relative(top));
+  }
+  for (const CheckpointFileRecord& it : before->files) {
+    if (!it.in_index().empty()) known.insert(it.path);
+  }
+  std::map<std::string, std::string> staged, then;
+  for (const CheckpointFileRecord& it : after->files) {
+    // Nothing is lost with what the file has as well.
+    const bool is_whole = it.staged && staged_id(it) == it.blob_oid.value_or("");
+    if (!is_whole || known.contains(it.path)) continue;
+    const auto theirs = review.steps_of_others(steps, noted.session_id, top / it.path, begin, end);
+    if (theirs.empty()) staged.emplace(it.path, *it.staged + " 0\t" + it.path);
+  }
+  const auto names = std::views::keys(staged);
+  for (const std::string& it : staged_entries(top, {names.begin(), names.end()})) {
+    const std::string path(path_of(it));
+    if (it == staged.at(path)) then[path];
+  }
+  stage_exactly(top, then);
 }
 
 // The user may believe that nothing was changed.
@@ -461,6 +497,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const OperationRecord& it : session.operations) {
     if (is_rejected(it)) edits.push_back(&it);
   }
+  if (edits.empty()) return {};
   const auto moved = moved_since(review, edits);
   const auto place_now = [&](const OperationRecord& it) {
     const fs::path place = review.place_of(it.file_path);
@@ -472,13 +509,10 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
   auto noted = TurnSteps::read(review.directory(), session.session_id);
-  std::uint64_t since = edits.empty() ? begun_at_ms : edits.front()->time_ms();
-  for (const TurnStep& it : noted.steps) {
-    if (!edits.empty() && it.turn_id == edits.front()->turn_id) {
-      since = std::min(since, it.begun_at_ms);
-    }
-  }
-  const auto steps = review.steps_since(since);
+  // The command that has made the first of them may have begun long before.
+  const auto first = std::ranges::find(noted.steps, edits.front()->turn_id, &TurnStep::turn_id);
+  const auto steps = review.steps_since(first == noted.steps.end() ? edits.front()->time_ms()
+                                                                   : first->begun_at_ms);
   for (auto& [place, it] : files) {
     it.stays = plan(it, place, review, machine.get(), files, steps);
   }
@@ -512,22 +546,32 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   if (!files.empty()) rejected.undo_id = scope.id;
   if (!machine) rejected.remarks = unstage_edits(files, review, noted);
   for (const auto& [place, file] : files) {
-    const std::string real = without_links(place);
-    if (file.has_collisions) {
-      rejected.remarks.push_back(
-          fill_in("File '{}' is back, but for lines that somebody has changed since", real));
+    const bool was_gone = !file.present.exists && file.edits.back().after.exists;
+    const std::pair<bool, const char*> remarks[] = {
+        {file.has_collisions, "File '{}' is back, but for lines that somebody has changed since"},
+        // Nobody knows whose that is, so it stays.
+        {file.is_unclear && is_there(place),
+         "File '{}' is back, but for what a command may have written there beside others"},
+        {was_gone && file.wanted.exists,
+         "File '{}' is back. If somebody has moved it, its new place still has the changes"}};
+    bool is_whole = true;
+    for (const auto& [is_so, remark] : remarks) {
+      if (is_so) rejected.remarks.push_back(fill_in(remark, without_links(place).string()));
+      is_whole &= !is_so;
     }
-    // Nobody knows whose that is, so it stays.
-    if (file.is_unclear && is_there(place)) {
-      rejected.remarks.push_back(fill_in(
-          "File '{}' is back, but for what a command may have written there beside others", real));
-    }
+    rejected.has_whole |= is_whole;
   }
   if (!machine) rejected.perhaps_his = changed_beside(files, review, noted);
   note_taken_back(noted, review, files, begun_at_ms);
   park_again(noted, review, files, rejected);
+  std::vector<std::string> turns;  // of which nothing is left
+  for (const OperationRecord* it : edits) add_once(turns, it->turn_id.value_or(""));
   forget(review, session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
+  });
+  for (const OperationRecord& it : session.operations) std::erase(turns, it.turn_id.value_or(""));
+  attempt("changes", "What commands have staged stays so", [&] {
+    for (const std::string& it : turns) unstage_others(review, noted, it, steps);
   });
   for (OperationRecord& it : session.operations) {
     const auto known = later.find(it.operation_id);

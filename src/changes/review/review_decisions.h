@@ -31,6 +31,7 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
 // Rejecting gives the file what it held before the edit.
 struct Rejected {
   std::vector<std::string> files = {};
+  bool has_whole = false;              // whether nothing is to be said of some of these
   std::string undo_id = {};            // by which what they held comes back; see undo()
   std::vector<std::string> left = {};  // why others stay; only where all edits are rejected
   // What else the user has to hear, such as of files that went back and may still have what

@@ -18,9 +18,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
-#include "changes/checkpoints/snapshot_files.h"
+#include "changes/review/command_losses.h"
 #include "changes/review/file_state.h"
-#include "changes/review/folder_files.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
@@ -55,8 +54,7 @@ bool is_whole(const std::string& blob_id, const FileState& blob) {
 std::string review_id_of_path(const std::string& path) {
   if (is_blank(path)) return "";
   std::string id = canonical_workspace_root_norm(path);
-  if (id.starts_with("//?/")) id.erase(0, 4);
-  while (id.size() > 1 && id.ends_with('/') && !id.ends_with(":/")) id.pop_back();
+  while (id.size() > 1 && id.ends_with('/')) id.pop_back();
   return id;
 }
 
@@ -192,8 +190,8 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
     }
     // Nobody else has removed what was in the folder.
     std::vector<fs::path> gone;
-    for (const fs::path& it : files_in_folder(to).kept) {
-      gone.push_back(from / it.lexically_relative(to));
+    for (const auto& [file, loss] : lost_with(to).kept) {
+      gone.push_back(from / file.lexically_relative(to));
     }
     user_writes_.take(gone);
   });
@@ -457,13 +455,10 @@ std::function<bool(const OperationRecord&)> OpenReview::edits_file(
 }
 
 const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) const {
-  const auto& all = index().baselines;
-  auto found = all.find(file_path);
-  if (found == all.end()) {
-    found = std::ranges::find_if(all,
-                                 [&](const auto& it) { return is_same_file(it.first, file_path); });
+  for (const auto& [path, baseline] : index().baselines) {
+    if (is_same_file(path, file_path)) return &baseline;
   }
-  return found == all.end() ? nullptr : &found->second;
+  return nullptr;
 }
 
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
@@ -491,15 +486,10 @@ const std::vector<OperationRecord>& OpenReview::edits_of(const std::string& sess
 
 const OperationRecord& OpenReview::edit_of(const std::string& session_id,
                                            const std::string& id) const {
-  if (const OperationRecord* const found = find_edit(session_id, id)) return *found;
-  throw Failure("Operation not found: " + id);
-}
-
-const OperationRecord* OpenReview::find_edit(const std::string& session_id,
-                                             const std::string& id) const {
   const auto& all = edits_of(session_id);
   const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
-  return found == all.end() ? nullptr : &*found;
+  if (found == all.end()) throw Failure("Operation not found: " + id);
+  return *found;
 }
 
 const OperationRecord* OpenReview::last_edit(const std::string& session_id,
@@ -518,14 +508,6 @@ fs::path OpenReview::blob_path(const std::string& blob_id) const {
   }
   const fs::path apart = ReviewFiles::content_apart(directory_, blob_id);
   return fs::exists(apart) ? apart : ReviewFiles::content_path(directory_, blob_id);
-}
-
-std::map<fs::path, std::string> OpenReview::staged_before(const std::string& session_id,
-                                                          const std::string& turn_id,
-                                                          const std::set<fs::path>& places) const {
-  if (!store_.checkpoints_ || scope_.is_remote) return {};
-  const auto then = store_.checkpoints_->before_turn(session_id, turn_id);
-  return then ? give_back_staged(*then, places) : std::map<fs::path, std::string>();
 }
 
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
@@ -562,10 +544,10 @@ RecordedState OpenReview::keep(const FileState& state) {
   fs::create_directories(path.parent_path());
   if (state.content && !(is_stored && fs::file_size(state.stored_at) == state.content->size())) {
     replace_file(path, *state.content, {kOwnerOnly});
-  } else if (is_within(state.stored_at, directory_)) {
+  } else if (is_within(state.stored_at, directory_) && fs::hard_link_count(state.stored_at) == 1) {
     keep_file_at(state.stored_at, path);
     fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write);
-  } else {
+  } else {  // whoever writes the file by another name of it would write what is kept
     copy_file_to(state.stored_at, path);
   }
   return kept;

@@ -172,9 +172,8 @@ class OpenReview {
   std::optional<RecordedState> baseline_of(const std::string& file_path) const;
   // What a session has done and the user may still decide on, in order.
   const std::vector<OperationRecord>& edits_of(const std::string& session_id) const;
-  // One of them by its id. Throws Failure when there is none; find_edit() gives null then.
+  // One of them by its id. Throws Failure when there is none.
   const OperationRecord& edit_of(const std::string& session_id, const std::string& id) const;
-  const OperationRecord* find_edit(const std::string& session_id, const std::string& id) const;
   // The last one on the file; null without one.
   const OperationRecord* last_edit(const std::string& session_id,
                                    const std::string& file_path) const;
@@ -201,10 +200,10 @@ class OpenReview {
   const Undos& undos() const { return store_.undos(); }
   UserWrites& user_writes() const { return store_.user_writes(); }
   const std::filesystem::path& directory() const { return directory_; }
-  // What was staged of these places right before a turn.
-  std::map<std::filesystem::path, std::string> staged_before(
-      const std::string& session_id, const std::string& turn_id,
-      const std::set<std::filesystem::path>& places) const;
+  // Null where nothing is kept of the workspace.
+  const CheckpointStore* checkpoints() const {
+    return scope_.is_remote ? nullptr : store_.checkpoints_;
+  }
   // Where a content is kept.
   std::filesystem::path blob_path(const std::string& blob_id) const;
 

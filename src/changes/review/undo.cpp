@@ -121,8 +121,7 @@ FileState state_of(const KeptFile& file, const fs::path& directory) {
   if (!file.existed) return state;
   if (!file.kept.empty()) {
     state = look_in_place(directory / file.kept);
-    if (!state.exists) throw Failure("What " + file.path.string() + " held isn't there any more");
-    if (!file.digest.empty() && digest_of(state) != file.digest) {
+    if (!state.exists || (!file.digest.empty() && digest_of(state) != file.digest)) {
       throw Failure("What is kept of " + file.path.string() + " is damaged");
     }
   }
@@ -369,18 +368,12 @@ std::vector<fs::path> Undos::places(const std::string& session_id, const std::st
   return places;
 }
 
-std::vector<fs::path> Undos::records() const {
-  std::vector<fs::path> records;
+void Undos::follow(const ProjectMove& move) const {
   std::error_code error;
   for (fs::recursive_directory_iterator it(directory_, error), end; !error && it != end;
        it.increment(error)) {
-    if (it->path().extension() == ".json") records.push_back(it->path());
+    if (it->path().extension() == ".json") move.follow_in(it->path());
   }
-  return records;
-}
-
-void Undos::follow(const ProjectMove& move) const {
-  for (const fs::path& it : records()) move.follow_in(it);
 }
 
 void Undos::forget(const std::string& session_id) const {

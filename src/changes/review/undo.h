@@ -87,8 +87,7 @@ class Undos {
   std::vector<std::filesystem::path> places(const std::string& session_id,
                                             const std::string& id) const;
 
-  // All that is on record of them, also by others.
-  std::vector<std::filesystem::path> records() const;
+  // Also what others have on record with them.
   void follow(const ProjectMove& move) const;
   void forget(const std::string& session_id) const;
   void forget(const std::string& session_id, const std::string& id) const;

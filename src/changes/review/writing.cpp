@@ -12,9 +12,9 @@
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
 #include "changes/review/coming_edits.h"
+#include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
-#include "changes/review/folder_files.h"
 #include "changes/review/staged.h"
 
 namespace brask {
@@ -31,16 +31,6 @@ std::unique_ptr<const RemoteHost> machine_of(const ChangeRecording& recording) {
 // When a file was changed at the latest that somebody has seen at that moment.
 std::uint64_t before_moment(std::uint64_t moment) {
   return moment - std::min(moment, kClockTick + 1);
-}
-
-// Whether a link has come since that moment on the way to a path.
-bool has_new_link(const fs::path& path, std::uint64_t since) {
-  fs::path way;
-  return std::ranges::any_of(path, [&](const fs::path& name) {
-    way /= name;
-    std::error_code error;
-    return fs::is_symlink(way, error) && change_time(way) >= since;
-  });
 }
 
 // Whether a working tree may stand on another commit than at that moment. Each step is in git's
@@ -197,12 +187,10 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
 }
 
 void Writing::name(const std::string& path) {
-  // Where a link has come since the tool began, the path leads to another file by now.
-  if (!recording_->scope.is_remote && has_new_link(recording_->root / path, earliest())) return;
   const OperationRecord edit = edit_by(*recording_, by_, path);
   const fs::path place = edit.file_path;
   if (by_.tool == "Delete" && !recording_->scope.is_remote) {
-    for (const fs::path& file : files_in_folder(place).kept) name(file);
+    for (const auto& [file, loss] : lost_with(place).kept) name(file);
   }
   Found& found = found_[place];
   if (found.named) return;
@@ -235,6 +223,7 @@ void Writing::name(const std::string& path) {
   }
   if (found.kept) found.state.stored_at = *found.kept;
   found.digest = digest_of(found.state);
+  if (found.kept && by_.tool == "Delete") found.state.content.reset();  // a whole folder may go
   // Two changes at nearly the same moment have the same time, and a file that is being emptied gets
   // a new one only when that is done. Else only a large file is written for a while.
   constexpr std::size_t kLarge = 1 << 20;
@@ -398,6 +387,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     if (identity.empty() && last) identity = last->identity;
     gone_.emplace(place, Gone{identity, *before});
   }
+  if (!before->content) before->content = look_in_place(before->stored_at).content;
   edits.add(std::move(edit), *before, present);
   return true;
 }
@@ -411,7 +401,6 @@ void Writing::record_moved() {
   const auto moved = find_moved(recording_->root, known);
   if (moved.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
-  steps_begin_ = 0;  // others may have done more
   NewEdits edits(review, by_.session_id, earliest());
   for (const auto& [old, now] : moved) {
     // The user may have decided on it just now, or another tool of the session has been there.
@@ -420,15 +409,15 @@ void Writing::record_moved() {
     const auto there = found_.find(now);
     const bool is_known = there != found_.end();
     if (!removal || removal->after.existed || is_known != (edit != nullptr)) continue;
-    std::vector<std::string> made;  // the same file, if it has been there before
-    if (edit) {
-      if (there->second.state.exists || edit->before.existed) continue;
-      made.push_back(edit->operation_id);
-    }
+    if (edit && (there->second.state.exists || edit->before.existed)) continue;
+    const std::string made =
+        edit ? edit->operation_id : "";  // the same file, if it was there before
     const FileState present = look(now);
     OperationRecord move = edit_at(now, by_);
     move.moved_from = old;
-    edits.add_instead(made, std::move(move), gone_.at(old).before, present);
+    edits.add(std::move(move), gone_.at(old).before, present);
+    std::erase_if(review.edit(by_.session_id).operations,
+                  [&](const OperationRecord& it) { return it.operation_id == made; });
     edits.steps().steps.back().moved_from = old;
   }
   edits.save(recording_->events);

@@ -13,9 +13,9 @@
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/text/joined.h"
+#include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
-#include "changes/review/folder_files.h"
 #include "changes/review/remembered_folder.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -100,8 +100,9 @@ TEST_F(WritingTest, KeepsTheFilesOfAFolderThatIsDeleted) {
   fs::create_directories(root / "notes/deep");
   write("notes/a", "A");
   write("notes/deep/b", "B");
-  write("notes/large", std::string(6 << 20, 'x'));
-  EXPECT_EQ(files_in_folder(root / "notes").lost, std::vector<fs::path>{root / "notes/large"});
+  write("notes/large", "");
+  fs::resize_file(root / "notes/large", std::uintmax_t{2} << 30);
+  EXPECT_EQ(named_briefly(lost_with(root / "notes").unkept, root), "notes/large");
   const auto watch = begin("Delete");
   watch->name("notes");
   fs::remove_all(root / "notes");

@@ -928,6 +928,30 @@ TEST_F(RollbackTest, LeavesNothingStagedThatWasRejected) {
   EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 
+// His notes would be in the way of the next merge.
+TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
+  for (const char* const name : {"notes", "staged before"}) work.write(name, "user's");
+  work.git({"add", "staged before"});
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("new", "agent's");
+  record(0, {"new", {}, {.exists = true, .content = "agent's"}});
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    fs::remove(work / "part/file");
+    work.git({"add", "-A"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  work.write("staged since", "user's");
+  work.git({"add", "staged since"});
+  ReviewStore all{sessions, nullptr, &checkpoints};
+  OpenReview review = all.open(all.scope_of(scope()));
+  const std::string undo_id = reject_session(review, id, false).undo_id;
+  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "staged before\nstaged since");
+  undo(review, id, undo_id, events);
+  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}),
+            "new\nnotes\npart/file\nstaged before\nstaged since");
+}
+
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
 class WaitingTurn : public RollbackTest, public testing::WithParamInterface<bool> {
  protected:

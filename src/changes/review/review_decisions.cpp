@@ -356,25 +356,23 @@ void unstage_others(const OpenReview& review, const TurnSteps& noted, const std:
   for (const TurnSteps& it : steps) {
     if (std::ranges::any_of(it.steps, ran) != (it.session_id == noted.session_id)) return;
   }
-  FilePaths known;
+  FilePaths edited;
   for (const TurnStep& it : noted.steps) {
-    if (it.file_path) known.insert(review.place_of(*it.file_path).lexically_relative(top));
+    if (it.file_path) edited.insert(review.place_of(*it.file_path).lexically_relative(top));
   }
-  for (const CheckpointFileRecord& it : before->files) {
-    if (!it.in_index().empty()) known.insert(it.path);
-  }
-  std::map<std::string, std::string> staged, then;
+  std::map<std::string, std::string> earlier, staged, then;
+  for (const CheckpointFileRecord& it : before->files) earlier.emplace(it.path, it.in_index());
   for (const CheckpointFileRecord& it : after->files) {
     // Nothing is lost with what the file has as well.
     const bool is_whole = it.staged && staged_id(it) == it.blob_oid.value_or("");
-    if (!is_whole || known.contains(it.path)) continue;
+    if (!is_whole || edited.contains(it.path) || earlier[it.path] == *it.staged) continue;
     const auto theirs = review.steps_of_others(steps, noted.session_id, top / it.path, begin, end);
     if (theirs.empty()) staged.emplace(it.path, *it.staged + " 0\t" + it.path);
   }
   const auto names = std::views::keys(staged);
   for (const std::string& it : staged_entries(top, {names.begin(), names.end()})) {
     const std::string path(path_of(it));
-    if (it == staged.at(path)) then[path];
+    if (it == staged.at(path)) then.emplace(path, earlier[path]);
   }
   stage_exactly(top, then);
 }
@@ -571,7 +569,9 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   });
   for (const OperationRecord& it : session.operations) std::erase(turns, it.turn_id.value_or(""));
   attempt("changes", "What commands have staged stays so", [&] {
-    for (const std::string& it : turns) unstage_others(review, noted, it, steps);
+    for (const std::string& it : turns | std::views::reverse) {
+      unstage_others(review, noted, it, steps);
+    }
   });
   for (OperationRecord& it : session.operations) {
     const auto known = later.find(it.operation_id);

@@ -932,6 +932,7 @@ TEST_F(RollbackTest, LeavesNothingStagedThatWasRejected) {
 TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   for (const char* const name : {"notes", "staged before"}) work.write(name, "user's");
   work.git({"add", "staged before"});
+  work.write("staged before", "user's, and more");
   capture(0, TurnCheckpointBoundary::before_turn);
   work.write("new", "agent's");
   record(0, {"new", {}, {.exists = true, .content = "agent's"}});
@@ -947,6 +948,7 @@ TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   OpenReview review = all.open(all.scope_of(scope()));
   const std::string undo_id = reject_session(review, id, false).undo_id;
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "staged before\nstaged since");
+  EXPECT_EQ(work.git({"show", ":staged before"}), "user's");
   undo(review, id, undo_id, events);
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}),
             "new\nnotes\npart/file\nstaged before\nstaged since");

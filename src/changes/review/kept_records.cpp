@@ -30,7 +30,9 @@ std::set<std::string> all_contents(const SessionEdits& edits, const TurnSteps& s
 
 // A content lies at both places then, unless it is lost.
 void keep_content(const fs::path& from, const fs::path& to) {
-  if (!fs::exists(to) && fs::exists(from)) keep_file_at(from, to);
+  if (fs::exists(to) || !fs::exists(from)) return;
+  fs::create_directories(to.parent_path());
+  keep_file_at(from, to);
 }
 
 }  // namespace

@@ -189,7 +189,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
 void Writing::name(const std::string& path) {
   const OperationRecord edit = edit_by(*recording_, by_, path);
   const fs::path place = edit.file_path;
-  if (by_.tool == "Delete" && !recording_->scope.is_remote) {
+  const bool is_removed = by_.tool == "Delete";
+  if (is_removed && !recording_->scope.is_remote) {
     for (const auto& [file, loss] : lost_with(place).kept) name(file);
   }
   Found& found = found_[place];
@@ -213,21 +214,23 @@ void Writing::name(const std::string& path) {
   };
   found.is_torn = has_changed() || (content && !error && content->size() != size);
   try {
-    found.kept = keep_before(*recording_, by_, place, std::nullopt, {});
+    const auto left = is_removed ? std::optional<std::string>("") : std::nullopt;
+    found.kept = keep_before(*recording_, by_, place, left, {});
   } catch (const std::exception& failure) {
     *lost_.lock() = lost_for_good(path, failure);
   }
-  if (has_changed()) {
+  if (!is_removed && has_changed()) {
     found.kept = nullptr;
     found.is_torn |= !content;
   }
   if (found.kept) found.state.stored_at = *found.kept;
+  if (found.kept && is_removed) found.state.content.reset();  // a whole folder may go
   found.digest = digest_of(found.state);
-  if (found.kept && by_.tool == "Delete") found.state.content.reset();  // a whole folder may go
+  if (is_removed) return;
   // Two changes at nearly the same moment have the same time, and a file that is being emptied gets
   // a new one only when that is done. Else only a large file is written for a while.
   constexpr std::size_t kLarge = 1 << 20;
-  const bool is_empty = content && content->empty() && by_.tool != "Delete";
+  const bool is_empty = content && content->empty();
   const bool was_just_written = changed + 100 >= looked_at_ms;
   if (found.is_torn || !found.state.exists || (!was_just_written && !is_empty)) return;
   sleep_for(std::chrono::milliseconds(20));

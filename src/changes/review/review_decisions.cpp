@@ -124,43 +124,38 @@ struct GoingBack {
   std::string stays = {};       // why
   bool has_collisions = false;  // others have changed some of the lines, which stay
   bool is_unclear = false;      // nobody knows whose some of the changes are, which stay as well
+  std::vector<ChangeBeside> beside = {};  // that the user may have made as well
 };
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
 
-// What the session's steps have of an edit; null where they don't know it. A tool may have left
-// several files at the same moment, and they may have other names now.
-const TurnStep* step_of(const OperationRecord& edit, const OpenReview& review,
-                        const std::vector<TurnStep>& steps) {
+// What a command of the session has left in a file, or whoever was at work beside it. Null for
+// other edits, and where no step is known: a tool may have left several files at the same moment,
+// and they may have other names now. What a command has removed comes back all the same.
+const TurnStep* left_by_command(const OperationRecord& edit, const OpenReview& review,
+                                const std::vector<TurnSteps>& all) {
+  const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
+  const bool is_seen = !edit.after.existed || !may_change_unseen(effect_of(edit.tool_name));
   const TurnStep* found = nullptr;
-  for (const TurnStep& it : steps) {
+  if (is_seen || own == all.end()) return found;
+  for (const TurnStep& it : own->steps) {
     if (!it.file_path || it.ended_at_ms != edit.time_ms()) continue;
     if (!found || review.is_same_file(*it.file_path, edit.file_path)) found = &it;
   }
   return found;
 }
 
-// Whether a command may have left that in the file, or whoever was at work beside it. What it has
-// removed comes back all the same.
-bool is_left_unseen(const OperationRecord& edit) {
-  return edit.after.existed && may_change_unseen(effect_of(edit.tool_name));
-}
-
-// Whether somebody else may have had a part in what a command has left in a file: he was at work
-// there meanwhile.
-bool may_be_of_others(const OperationRecord& edit, const OpenReview& review,
+// Whether somebody else may have had a part in that: he was at work there meanwhile.
+bool may_be_of_others(const TurnStep& left, const std::string& session_id, const OpenReview& review,
                       const std::vector<TurnSteps>& all) {
-  const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
-  if (!is_left_unseen(edit) || own == all.end()) return false;
-  const TurnStep* const left = step_of(edit, review, own->steps);
-  if (!left) return false;
+  const auto own = std::ranges::find(all, session_id, &TurnSteps::session_id);
   const auto command = std::ranges::find_if(own->steps, [&](const TurnStep& it) {
-    return !it.file_path && left->was_left_by_tool(it.begun_at_ms, it.end());
+    return !it.file_path && left.was_left_by_tool(it.begun_at_ms, it.end());
   });
   if (command == own->steps.end()) return false;
-  const fs::path then = review.place_of(*left->file_path), real = without_links(then);
-  const std::uint64_t begin = command->begun_at_ms, end = left->begun_at_ms;
-  return !review.steps_of_others(all, edit.session_id, then, begin, end).empty() ||
+  const fs::path then = review.place_of(*left.file_path), real = without_links(then);
+  const std::uint64_t begin = command->begun_at_ms, end = left.begun_at_ms;
+  return !review.steps_of_others(all, session_id, then, begin, end).empty() ||
          std::ranges::any_of(all, [&](const TurnSteps& others) {
            return &others != &*own && std::ranges::any_of(others.steps, [&](const TurnStep& it) {
              return it.may_have_written(real, begin, end);
@@ -173,12 +168,15 @@ bool may_be_of_others(const OperationRecord& edit, const OpenReview& review,
 std::string plan(GoingBack& file, const fs::path& place, const OpenReview& review,
                  const RemoteHost* machine, const Files& files,
                  const std::vector<TurnSteps>& steps) {
+  const std::string& root = review.index().workspace_path;
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
-    if (!machine && may_be_of_others(*it, review, steps)) {
+    const TurnStep* const left = machine ? nullptr : left_by_command(*it, review, steps);
+    if (left && may_be_of_others(*left, it->session_id, review, steps)) {
       file.is_unclear = true;
       continue;
     }
+    if (left) file.beside.push_back({place.lexically_relative(root), left->begun_at_ms});
     file.edits.push_back(review.mutation(*it));
     // What was moved away from a place that gets its own file back isn't to be there twice.
     const auto& old = it->moved_from;
@@ -188,7 +186,7 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
   file.path = file.is_moved ? place.native() : file.records.front()->file_path;
   if (file.is_moved) {  // the deletion on record was the move itself
     std::erase_if(file.edits, [](const FileMutation& it) { return !it.after.exists; });
-  } else if (!leads_there(machine, review.index().workspace_path, *file.records.front())) {
+  } else if (!leads_there(machine, root, *file.records.front())) {
     return changed(file.path);
   }
   if (file.edits.empty()) return changed(file.path);
@@ -471,22 +469,6 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
   });  // whoever takes this back finds it parked still
 }
 
-// The files that he may have saved in another program while commands ran.
-std::vector<std::string> changed_beside(const Files& files, const OpenReview& review,
-                                        const TurnSteps& noted) {
-  std::vector<ChangeBeside> changes;
-  for (const auto& [place, file] : files) {
-    for (const OperationRecord* it : file.records) {
-      const TurnStep* const left =
-          is_left_unseen(*it) ? step_of(*it, review, noted.steps) : nullptr;
-      if (file.is_unclear || !left) continue;
-      changes.push_back(
-          {place.lexically_relative(review.index().workspace_path), left->begun_at_ms});
-    }
-  }
-  return perhaps_his(changes, noted.steps);
-}
-
 // Takes back those edits of a session, and forgets them, but for files that stay. `later` is for
 // one edit alone.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
@@ -543,6 +525,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   std::ranges::sort(rejected.files);
   if (!files.empty()) rejected.undo_id = scope.id;
   if (!machine) rejected.remarks = unstage_edits(files, review, noted);
+  std::vector<ChangeBeside> beside;
   for (const auto& [place, file] : files) {
     const bool was_gone = !file.present.exists && file.edits.back().after.exists;
     const std::pair<bool, const char*> remarks[] = {
@@ -558,8 +541,9 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
       is_whole &= !is_so;
     }
     rejected.has_whole |= is_whole;
+    if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
-  if (!machine) rejected.perhaps_his = changed_beside(files, review, noted);
+  rejected.perhaps_his = perhaps_his(beside, noted.steps);
   note_taken_back(noted, review, files, begun_at_ms);
   park_again(noted, review, files, rejected);
   std::vector<std::string> turns;  // of which nothing is left

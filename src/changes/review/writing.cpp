@@ -96,6 +96,17 @@ bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
                           real == (real_root / path.lexically_relative(root)).lexically_normal());
 }
 
+// The latest step of the session on each file that has anything of it.
+using Steps = std::map<fs::path, TurnStep>;
+Steps last_edits(const OpenReview& review, const TurnSteps& noted) {
+  Steps last;
+  for (const TurnStep& it : noted.steps) {
+    const bool counts = it.file_path && (!it.is_gone || !it.turn_id);
+    if (counts) last[review.place_of(*it.file_path)] = it;
+  }
+  return last;
+}
+
 }  // namespace
 
 OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
@@ -256,16 +267,6 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
         .accept([&] { return recording_->store.open(recording_->scope); }, [](const auto&) {});
   });
   return changed;
-}
-
-// The latest step of the session on each file that has anything of it.
-Writing::Steps Writing::last_edits(const OpenReview& review, const TurnSteps& noted) {
-  Steps last;
-  for (const TurnStep& it : noted.steps) {
-    const bool counts = it.file_path && (!it.is_gone || !it.turn_id);
-    if (counts) last[review.place_of(*it.file_path)] = it;
-  }
-  return last;
 }
 
 std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told) {

@@ -42,7 +42,6 @@ class Writing final : public FileMutationPort::Watch {
   std::optional<std::string> end(const std::vector<ToldEdit>& told) override;
 
  private:
-  using Steps = std::map<std::filesystem::path, TurnStep>;
   struct Found {
     FileState state;  // without the content while the last edit has it
     std::string digest;
@@ -54,7 +53,6 @@ class Writing final : public FileMutationPort::Watch {
     std::optional<ChangeRecording::AtBeginning> at_beginning = {};  // of the turn, if it's named
   };
 
-  static Steps last_edits(const OpenReview& review, const TurnSteps& noted);
   std::optional<std::string> record_all(const std::vector<ToldEdit>& told);
   bool record(OpenReview& review, NewEdits& edits, const RemoteHost* machine,
               const std::filesystem::path& place, const TurnStep* last,

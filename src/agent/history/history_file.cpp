@@ -8,6 +8,8 @@
 #include <cerrno>
 #include <system_error>
 
+#include "base/files/read_at.h"
+
 namespace brask {
 
 namespace {
@@ -43,16 +45,9 @@ HistoryFile::HistoryFile(const std::filesystem::path& path, Missing missing) {
 }
 
 std::string HistoryFile::read(std::uint64_t begin, std::size_t most) const {
-  std::string text(size_ > begin ? std::min<std::uint64_t>(size_ - begin, most) : 0, '\0');
-  for (std::size_t got = 0; got < text.size();) {
-    const ssize_t more =
-        ::pread(file_.get(), text.data() + got, text.size() - got, static_cast<off_t>(begin + got));
-    if (more < 0 && errno == EINTR) continue;
-    if (more < 0) fail(errno);
-    if (more == 0) text.resize(got);  // somebody without our manners has cut it
-    got += static_cast<std::size_t>(more);
-  }
-  return text;
+  // Less when somebody without our manners has cut it.
+  return read_at(file_.get(), begin,
+                 size_ > begin ? std::min<std::uint64_t>(size_ - begin, most) : 0);
 }
 
 void HistoryFile::write(std::uint64_t begin, std::string_view text) {

@@ -16,6 +16,7 @@
 #include "agent/workspace/written_path.h"
 #include "base/async/task.h"
 #include "base/crypto/random.h"
+#include "base/files/read_at.h"
 #include "base/process/child.h"
 #include "base/process/process_group.h"
 #include "base/text/charset.h"
@@ -28,12 +29,12 @@ namespace {
 
 [[noreturn]] void fail() { throw std::system_error(errno, std::generic_category()); }
 
-constexpr off_t kMostOutput = 256 << 20;
+constexpr std::size_t kMostOutput = 256 << 20;
 
-off_t size_of(const Descriptor& file) {
+std::size_t size_of(const Descriptor& file) {
   struct stat status;
   if (::fstat(file.get(), &status) != 0) fail();
-  return status.st_size;
+  return static_cast<std::size_t>(status.st_size);
 }
 
 // Where all that a command writes goes. A file that we had to invent is of use only to those who
@@ -62,21 +63,6 @@ class OutputPlace {
   bool stays_;
 };
 
-// Less where the file ends before.
-std::string read_part(const Descriptor& file, off_t from, off_t size) {
-  std::string text(static_cast<std::size_t>(size), '\0');
-  std::size_t length = 0;
-  while (length < text.size()) {
-    const ssize_t count = ::pread(file.get(), text.data() + length, text.size() - length,
-                                  from + static_cast<off_t>(length));
-    if (count < 0 && errno != EINTR) fail();
-    if (count == 0) break;
-    length += static_cast<std::size_t>(std::max<ssize_t>(count, 0));
-  }
-  text.resize(length);
-  return text;
-}
-
 struct BoundedText {
   std::string text;
   std::size_t omitted = 0;  // characters that it has less than the file
@@ -84,24 +70,25 @@ struct BoundedText {
 
 // Of a large file only both ends.
 BoundedText read_bounded(const Descriptor& file, const std::string& path) {
-  constexpr off_t kEnd = 2'000'000;
-  const off_t size = size_of(file);
-  if (size <= 2 * kEnd) return {read_part(file, 0, size)};
+  constexpr std::size_t kEnd = 2'000'000;
+  const std::size_t size = size_of(file);
+  if (size <= 2 * kEnd) return {read_at(file.get(), 0, size)};
   const std::string remark = "\n…[" + std::to_string(size - 2 * kEnd) +
                              " bytes omitted here; full output: " + path + "]…\n";
   std::size_t omitted = 0;
-  for (off_t at = kEnd; at < size - kEnd; at += kEnd) {
-    omitted += count_characters(read_part(file, at, std::min(kEnd, size - kEnd - at)));
+  for (std::size_t at = kEnd; at < size - kEnd; at += kEnd) {
+    omitted += count_characters(read_at(file.get(), at, std::min(kEnd, size - kEnd - at)));
   }
-  return {read_part(file, 0, kEnd) + remark + read_part(file, size - kEnd, kEnd),
+  return {read_at(file.get(), 0, kEnd) + remark + read_at(file.get(), size - kEnd, kEnd),
           omitted - std::min(omitted, count_characters(remark))};
 }
 
 // What an endless loop writes is of no use but for its ends.
 void keep_ends(const Descriptor& file) {
-  constexpr off_t kEnd = 1 << 20;
-  const off_t size = size_of(file);
-  const std::string end = read_part(file, size - kEnd, kEnd);
+  constexpr std::size_t kEnd = 1 << 20;
+  const std::size_t size = size_of(file);
+  if (size <= 2 * kEnd) return;
+  const std::string end = read_at(file.get(), size - kEnd, kEnd);
   if (::ftruncate(file.get(), kEnd) != 0) fail();
   write_all(file.get(), "\n…[" + std::to_string(size - 2 * kEnd) + " bytes removed here]…\n" + end);
 }
@@ -109,7 +96,7 @@ void keep_ends(const Descriptor& file) {
 // Takes out of the file what nobody is to read. Its first line is ours.
 void hide_in(const Descriptor& file, const std::string& first_line,
              const std::function<bool(std::string& output)>& hide) {
-  std::string text = read_part(file, 0, size_of(file));
+  std::string text = read_at(file.get(), 0, size_of(file));
   if (text.starts_with(first_line)) text.erase(0, first_line.size());
   if (!hide(text)) return;
   if (::ftruncate(file.get(), 0) != 0) fail();

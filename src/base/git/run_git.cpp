@@ -115,8 +115,6 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     for (const auto& [name, value] : kOnlyLooking) {
       all.insert(all.end(), {"-c", name + "=" + value});
     }
-    // What lies at the place of a submodule may be somebody else's.
-    all.insert(all.end(), {"-c", "submodule.recurse=false"});
   }
   if (options.changes) {
     // What refers to an object never gets to the disk before that does: git takes an empty one for

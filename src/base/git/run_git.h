@@ -81,7 +81,9 @@ inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
                                          // They would look at signatures.
                                          {"gpg.program", "false"},
                                          {"gpg.x509.program", "false"},
-                                         {"gpg.ssh.program", "false"}};
+                                         {"gpg.ssh.program", "false"},
+                                         // A stranger's may lie at the place of one.
+                                         {"submodule.recurse", "false"}};
 
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut

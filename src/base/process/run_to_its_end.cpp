@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/async/task.h"
+#include "base/files/read_at.h"
 #include "base/process/start_program.h"
 
 namespace brask {
@@ -31,16 +32,7 @@ class Record {
     return ::fstat(file_.get(), &status) == 0 ? static_cast<std::size_t>(status.st_size) : 0;
   }
   std::string text(std::size_t limit) const {
-    std::string text(std::min(size(), limit), '\0');
-    std::size_t done = 0;
-    while (done < text.size()) {
-      const ssize_t got =
-          ::pread(file_.get(), text.data() + done, text.size() - done, static_cast<off_t>(done));
-      if (got <= 0) break;
-      done += static_cast<std::size_t>(got);
-    }
-    text.resize(done);
-    return text;
+    return read_at(file_.get(), 0, std::min(size(), limit));
   }
 
  private:

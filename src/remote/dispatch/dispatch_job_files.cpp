@@ -10,6 +10,7 @@
 #include "base/files/confined.h"
 #include "base/files/file_digest.h"
 #include "base/files/is_within.h"
+#include "base/files/read_at.h"
 #include "base/or_say.h"
 #include "base/text/utf8.h"
 #include "workspaces/files/save_file.h"
@@ -94,16 +95,7 @@ Json DispatchJobFiles::read_part(const DispatchJob& job, WorkspacePort& files,
   const Descriptor file = open_here(*here, path);
   const std::uint64_t total = std::filesystem::file_size(path_of(file));
   offset = std::min(offset, total);
-  std::string part(std::min({limit, kMost, total - offset}), '\0');
-  std::size_t size = 0;
-  while (size < part.size()) {
-    const ssize_t count = ::pread(file.get(), part.data() + size, part.size() - size,
-                                  static_cast<off_t>(offset + size));
-    if (count < 0) throw std::system_error(errno, std::generic_category());
-    if (count == 0) break;  // somebody has made it shorter
-    size += static_cast<std::size_t>(count);
-  }
-  part.resize(size);
+  const std::string part = read_at(file.get(), offset, std::min({limit, kMost, total - offset}));
   return answer(total, part, digest(here->native() + "/" + path, file.get()));
 }
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/files/read_at.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -58,19 +59,12 @@ std::string_view without_overwritten(std::string_view line) {
   return line.substr(line.rfind('\r') + 1);
 }
 
-std::string read_at(const Descriptor& file, std::size_t from, std::size_t size) {
-  std::string bytes(size, '\0');
-  const ssize_t count = ::pread(file.get(), bytes.data(), size, static_cast<off_t>(from));
-  bytes.resize(static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
-  return bytes;
-}
-
 // The line from `first` up to `end`, or the beginning of a long one.
 std::string read_line(const Descriptor& file, std::size_t first, std::size_t end) {
   const std::size_t size = std::min(end - first, kLongestLine);
-  std::string last = read_at(file, end - size, size);
+  std::string last = read_at(file.get(), end - size, size);
   const bool is_whole = size == end - first || without_overwritten(last).size() < last.size();
-  return job_line_preview(is_whole ? std::move(last) : read_at(file, first, size));
+  return job_line_preview(is_whole ? std::move(last) : read_at(file.get(), first, size));
 }
 
 // Looks at no more of the file than it needs.
@@ -78,11 +72,11 @@ std::vector<std::string> last_lines(const Descriptor& file, std::size_t size, st
   constexpr std::size_t kBlock = 16'384;
   std::vector<std::string> lines;
   std::size_t end = size;  // of the line that is looked for
-  if (size > 0 && read_at(file, size - 1, 1) == "\n") --end;
+  if (size > 0 && read_at(file.get(), size - 1, 1) == "\n") --end;
   std::size_t begin = end;  // of what was looked through
   while (lines.size() < most && size > 0) {
     const std::size_t from = begin > kBlock ? begin - kBlock : 0;
-    const std::string block = read_at(file, from, begin - from);
+    const std::string block = read_at(file.get(), from, begin - from);
     if (block.size() < begin - from) break;  // somebody has cut the file
     std::size_t at = block.size();
     while (lines.size() < most) {

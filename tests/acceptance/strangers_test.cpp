@@ -72,8 +72,6 @@ TEST(BranchesOfStrangers, AreReadWholeAndRunNothing) {
     const Json answer = daemon.answer(daemon.call(command, params));
     EXPECT_EQ(answer["result"]["success"], true) << command << write_json(answer);
   };
-  // From then on he may have hooks without being asked about them.
-  EXPECT_EQ(daemon.result("git_get_repository_trust", {{"path", root}})["state"], "trusted");
   for (const Branch& branch : kBranches) {
     SCOPED_TRACE(branch.name);
     // As many projects have it. Who picks a branch trusts it.

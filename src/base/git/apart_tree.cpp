@@ -20,7 +20,6 @@
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
-#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -306,7 +305,6 @@ void set_apart(const fs::path& top) {
   const fs::path common = at.own / "commondir";
   if (read_file(common) != kCommon)
     throw Failure("Git has linked it in another way: " + top.string());
-  trust(at.shared);          // by its looks it could lead anywhere from now on
   fs::remove_all(at.apart);  // what an earlier tree of that name has left
   add_links(at);
   follow_settings(at);

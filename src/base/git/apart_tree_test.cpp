@@ -144,7 +144,6 @@ TEST_F(ApartTree, IsNoConcernOfTheUsers) {
   in(tree, "echo parked > b; git stash");
   in(project.path(),
      "cp -rL .git copy; rm -rf .git; mv copy .git; git branch gone; git branch -d gone");
-  trust(project.path());  // it is another one
   for (const fs::path& it : {tree, other}) look_after_apart_tree(it);
   EXPECT_EQ(in(tree, "git stash pop -q; cat b; git commit -qam More"), "parked\n");
   EXPECT_EQ(project.git({"show", "tree:b"}), "parked");

@@ -158,11 +158,11 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   if (!is_bidden) keep_to_looking(command, options, place);
   if (const auto strange = place.repository ? strange_part(*place.repository) : std::nullopt) {
     command.program = "sh";
-    command.arguments = {"-c",
-                         "echo \"fatal: detected dubious ownership in repository at '$0', which "
-                         "could start programs "
-                         "or lead elsewhere\" >&2; exit 128",
-                         *strange};
+    command.arguments = {
+        "-c",
+        "echo \"fatal: detected dubious ownership in repository at '$0', which was "
+        "made elsewhere\" >&2; exit 128",
+        *strange};
   }
   command.input = options.input;
   return command;

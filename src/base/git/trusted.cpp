@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <regex>
 #include <set>
 #include <system_error>
 
@@ -17,8 +19,9 @@
 #include "base/files/replace_file.h"
 #include "base/git/git_index.h"
 #include "base/git/git_setting.h"
-#include "base/git/harmless.h"
+#include "base/git/run_git.h"
 #include "base/log/attempt.h"
+#include "base/text/lines.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -32,37 +35,148 @@ fs::path& notes() {
   return directory;
 }
 
-// Whether git has worked there with the files that lie there now: its index has the number on the
-// disk of one, and the moment at which it got there.
+// Whether git has written that file where it lies, for the user and on the disk that has his data.
+// What was unpacked has an older time than that, or one that is still to come; and what is a link
+// to the index of another repository is older than the folder around it.
+bool is_written_here(const fs::path& index) {
+  const Facts file = look_at(index), folder = look_at(index.parent_path()), data = look_at(notes());
+  const bool is_on_his_disk = data.stx_mode == 0 || (file.stx_dev_major == data.stx_dev_major &&
+                                                     file.stx_dev_minor == data.stx_dev_minor);
+  return is_on_his_disk && S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
+         file.stx_uid == ::geteuid() &&
+         std::ranges::is_sorted(std::array{moment_of(folder.stx_btime), moment_of(file.stx_btime),
+                                           moment_of(file.stx_mtime), moment_of(file.stx_ctime)});
+}
+
+// Whether git has worked with the files there, on this machine: the index has their numbers on the
+// disk, and the moments at which they got there. Whoever packs a repository doesn't know these.
 bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    bool is_known = false;
-    visit_index(git.own, [&](const IndexedFile& it) {
-      const Facts file = look_at(git.top / it.name);
-      is_known = S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
-                 static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
-                 moment_of(file.stx_ctime) == it.changed;
+    // Whatever says so here, it may belong to another tree.
+    const auto linked = linked_top(git.own);
+    const fs::path named = linked ? fs::weakly_canonical(*linked) : fs::path();
+    const bool is_its_own = named.empty()
+                                ? git.own == git.top / ".git" || git.own.filename() != ".git"
+                                : named == git.top || !fs::exists(named);
+    if (!is_its_own || !std::ranges::all_of(index_files(git.own), is_written_here)) return false;
+    bool is_known = false, has_any = false, has_others = false;
+    const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
+      const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
+      const Facts file = look_at(place);
+      if (!S_ISREG(file.stx_mode)) return true;
+      std::error_code error;
+      const bool is_same =
+          file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
+          fs::canonical(folder, error) == folder;  // a link may lead to another tree
+      has_any = true;
+      has_others |= !is_same;
+      is_known = is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed;
       return !is_known;
     });
-    return is_known;
+    // He may have edited all of them since, or changed whose they are.
+    return is_known || (is_all && has_any && !has_others);
   });
+}
+
+// Whether it is as "git init" has made it, or "git clone" where there was nothing yet, with no more
+// than the user's name and a server. We may have left a folder.
+bool is_new(const fs::path& repository) {
+  constexpr std::array kParts = {"HEAD",         "config",       "description",  "branches",
+                                 "hooks",        "info",         "info/exclude", "objects",
+                                 "objects/info", "objects/pack", "refs",         "refs/heads",
+                                 "refs/tags",    "refs/brask"};
+  // Else git would look for one further up.
+  if (!readable_file(repository / "HEAD", 1 << 10).value_or("").starts_with("ref: refs/") ||
+      !fs::exists(repository / "objects/pack") || !fs::exists(repository / "refs/heads")) {
+    return false;
+  }
+  for (const auto& part : fs::recursive_directory_iterator(repository)) {
+    const fs::path name = part.path().lexically_relative(repository);
+    const bool is_sample = name.parent_path() == "hooks" && name.extension() == ".sample";
+    if (part.is_symlink() || (!is_sample && std::ranges::find(kParts, name) == kParts.end())) {
+      return false;
+    }
+  }
+  const std::string rest = R"([^\\\x00-\x1f]*\n)";
+  const std::string own =
+      R"(\[(core|user|commit)\]\n|\t(repositoryformatversion|filemode|bare|logallrefupdates|gpgsign) = \w+\n)";
+  const std::string server =
+      R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|\w+@[\w.-]+:))" + rest + R"(\tfetch = )" +
+      rest + R"((\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
+  static const auto& harmless =
+      *new std::regex("(" + own + R"(|\t(name|email|signingkey) = )" + rest + "|" + server + ")*");
+  const auto settings = readable_file(repository / "config", 1 << 12);
+  return settings && std::regex_match(*settings, harmless);
+}
+
+// Whether git has linked the working tree to the first one of a trusted repository, or has it as a
+// submodule inside of one.
+bool is_linked(const GitDirectories& git) {
+  const auto around = named_directories(git.top.parent_path());
+  if (around && is_within(git.own, fs::weakly_canonical(around->shared) / "modules")) {
+    return first_tree(git.own) == git.top && is_trusted(*around, Trusted::for_good);
+  }
+  if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
+    return false;
+  }
+  // What all its trees share is noted with each.
+  if (is_trusted({git.shared, git.shared, git.shared}, Trusted::for_good)) return true;
+  const auto first = first_tree(git.shared);
+  const auto found = first ? named_directories(*first) : std::nullopt;
+  return found && found->is_first() && is_trusted(*found, Trusted::for_good);
 }
 
 fs::path note_of_safe(const fs::path& directory) {
   return notes() / sha256_hex("safe " + directory.native());
 }
 
-// To git that list is about owners alone: with "*" on it, it still says nothing of what he unpacks.
-bool is_named_by_the_user(const fs::path& place) {
-  const bool is_his_own = look_at(place).stx_uid == ::geteuid();
+bool is_listed(std::string_view name) {
   return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
     return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
-      if (named == "*") return !is_his_own;
-      return directory_without_slashes(named) == place.native() && !fs::exists(note_of_safe(place));
+      return directory_without_slashes(named) == name;
     });
   });
+}
+
+bool is_of_the_user(const fs::path& place) { return look_at(place).stx_uid == ::geteuid(); }
+
+// To git that list is about owners alone: with "*" on it, it still says nothing of what he unpacks.
+bool is_named_by_the_user(const fs::path& place) {
+  return (is_listed(place.native()) && !fs::exists(note_of_safe(place))) ||
+         (!is_of_the_user(place) && is_listed("*"));
+}
+
+bool is_refused_by_git(const GitDirectories& git) {
+  return !(is_of_the_user(git.top) && is_of_the_user(git.own)) && !is_listed("*") &&
+         !is_listed(git.top.native());
+}
+
+// Whether git, as the user has set it up for all projects, would start what this one brings: hooks
+// from a folder there, or what a filter loads, such as a module of Python.
+bool lends_programs(const GitDirectories& git) {
+  constexpr const char* kPrograms =
+      R"(^(core\.hookspath|filter\..*\.(clean|smudge|process)|merge\..*\.driver)$)";
+  const Output found = run_git(
+      git.top, {"--git-dir=" + git.own.native(), "config", "--includes", "--get-regexp", kPrograms},
+      {.shell_path = false});
+  return std::ranges::any_of(split_lines(found.text), [&](std::string_view line) {
+    const std::string_view name = take_until(' ', line);
+    if (name != "core.hookspath")
+      return line.find(' ') != line.npos && !line.starts_with("git-lfs ");
+    const fs::path hooks = fs::weakly_canonical(git.top / line);
+    return is_within(hooks, git.top) && fs::exists(hooks);
+  });
+}
+
+// Whether ".git" leads to a repository that has another working tree.
+bool is_of_another_tree(const GitDirectories& git) {
+  if (git.own == git.top) return false;
+  if (git.own == git.shared) return first_tree(git.own).value_or(git.top) != git.top;
+  const auto linked = linked_top(git.own);
+  return !linked || git.own.parent_path() != git.shared / "worktrees" ||
+         (fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
 }
 
 GitDirectories without_links(const GitDirectories& git) {
@@ -94,75 +208,27 @@ void note(const GitDirectories& git) {
   }
 }
 
-bool is_noted(const GitDirectories& git) {
-  const std::string name = name_of(git);
-  return known.lock()->contains(name) || (!notes().empty() && fs::exists(notes() / name));
-}
-
-// The repository that has linked this working tree, or has it as a submodule. What is said of that
-// one holds for both.
-std::optional<GitDirectories> leading(const GitDirectories& git) {
-  const auto linked = linked_top(git.own);
-  if (linked && git.own.parent_path() == git.shared / "worktrees") {
-    // Git notes the new place of one that was moved by hand only some time later.
-    const fs::path named = fs::weakly_canonical(*linked);
-    if (named != git.top && (fs::exists(named) || !has_worked(git))) return std::nullopt;
-    const auto first = first_tree(git.shared);
-    const auto found = first ? named_directories(*first) : std::nullopt;
-    return found && found->is_first() ? without_links(*found)
-                                      : GitDirectories{git.shared, git.shared, git.shared};
-  }
-  const auto around = named_directories(git.top.parent_path());
-  const auto has = [&](const fs::path& directory) {
-    return is_within(git.own, fs::weakly_canonical(directory) / "modules");
-  };
-  const bool is_part = around && (has(around->shared) || has(around->own));
-  return is_part && first_tree(git.own) == git.top ? std::optional(without_links(*around))
-                                                   : std::nullopt;
-}
-
-// Whether the user has told git to take hooks from a folder of each project, and there is one.
-bool brings_hooks(const fs::path& top) {
-  return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
-    const auto named = git_setting(file, "core", "hookspath");
-    return named && !named->starts_with('~') && is_within(fs::weakly_canonical(top / *named), top);
-  });
-}
-
-// Whether ".git" leads to a repository that has another working tree.
-bool is_of_another_tree(const GitDirectories& git) {
-  if (git.own == git.top || leading(git)) return false;
-  return git.own != git.shared || first_tree(git.own).value_or(git.top) != git.top;
-}
-
-bool is_open(const GitDirectories& git) {
-  const bool is_there = git.own == git.top || git.own == git.top / ".git";
-  // What git checks out may get into any other folder in there.
-  const bool is_apart = !is_within(git.own, git.top) && !is_of_another_tree(git) && has_worked(git);
-  return (is_there || is_apart) && is_harmless(git) && !brings_hooks(git.top);
-}
-
 }  // namespace
 
 bool is_trusted(const GitDirectories& named, Trusted how) try {
   const GitDirectories git = without_links(named);
-  if (is_noted(git)) return true;
-  const auto first = leading(git);
-  const bool is_for_good =
-      is_named_by_the_user(git.top) ||
-      (first ? is_trusted(*first, Trusted::for_good) : has_worked(git) && is_open(git));
-  if (is_for_good) note(git);
-  return is_for_good || (how == Trusted::now && (first ? is_trusted(*first) : is_open(git)));
+  if (is_refused_by_git(git)) return false;
+  const std::string name = name_of(git);
+  if (known.lock()->contains(name)) return true;
+  const bool is_noted = !notes().empty() && fs::exists(notes() / name);
+  if (is_noted || has_worked(git) || is_named_by_the_user(git.top) || is_linked(git)) {
+    note(git);
+    return true;
+  }
+  // More may come there, as long as somebody unpacks it. And a link may lead elsewhere by then.
+  const bool is_there = git.own == git.top || git.own == git.top / ".git";
+  return how == Trusted::now && is_there && is_new(git.own) && !lends_programs(git);
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
 }
 
 std::optional<fs::path> strange_part(const GitDirectories& git) {
-  if (!is_trusted(git)) {
-    std::error_code error;
-    const auto first = fs::exists(git.own, error) ? leading(without_links(git)) : std::nullopt;
-    return first ? strange_part(*first) : git.top;
-  }
+  if (!is_trusted(git)) return git.top;
   for (const std::string& name : submodules_in(git.own)) {
     std::error_code error;
     const fs::path named = git.top.native() + '/' + name;
@@ -174,13 +240,14 @@ std::optional<fs::path> strange_part(const GitDirectories& git) {
   return std::nullopt;
 }
 
-std::optional<fs::path> strange_server(const std::string& address, const fs::path& from) {
-  const auto server = place_of_server(address, from);
-  if (!server || server->empty()) return std::nullopt;
-  for (const fs::path& place : {*server, fs::path(server->native() + ".git")}) {
-    std::error_code error;
-    const auto found = fs::exists(place, error) ? nearest_repository(place) : std::nullopt;
-    auto strange = found && is_within(found->top, place) ? strange_part(*found) : std::nullopt;
+std::optional<fs::path> strange_server(std::string_view address, const fs::path& from) {
+  constexpr std::string_view kFile = "file://";
+  if (address.starts_with(kFile)) address.remove_prefix(kFile.size());
+  if (address.find(':') < address.find('/')) return std::nullopt;  // on another machine
+  const std::string place = fs::weakly_canonical(from / address);
+  for (const fs::path& at : {fs::path(place), fs::path(place + ".git")}) {
+    const auto found = fs::exists(at) ? nearest_repository(at) : std::nullopt;
+    auto strange = found && is_within(found->top, at) ? strange_part(*found) : std::nullopt;
     if (strange) return strange;
   }
   return std::nullopt;

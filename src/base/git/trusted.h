@@ -5,27 +5,29 @@
 
 #include <filesystem>
 #include <optional>
-#include <string>
+#include <string_view>
 
 #include "base/git/linked_tree.h"
 
 namespace brask {
 
-// Whether git may open it. That holds for good
-// - when the user has said so,
-// - when it is harmless (harmless.h), and git has worked with the files that lie there: so nobody
-//   unpacks it any more, and what comes later, such as a hook, comes from whoever works there.
-// What is harmless alone may be opened as long as it is so. A working tree that git has linked to a
-// repository, and a submodule, are trusted with that one. Never fails.
+// Whether git may open it, since the user has said so, or one of these holds:
+// - Git has worked on this machine with the files that lie there, whoever has started it: the index
+//   has the moments at which they got there, to the nanosecond, and nobody knows these before.
+// - It is a working tree that git has linked to a trusted one, or a submodule inside of one.
+// That holds for good. So what has come from elsewhere with all its files is asked about once, also
+// a copy of the user's own. A new one, without anything in it, is trusted as long as it is new.
+// Never fails.
 enum class Trusted { now, for_good };
 bool is_trusted(const GitDirectories& git, Trusted how = Trusted::now);
 
-// The top of the repository that the user is to be asked about, before git may open this one with
-// all its submodules: git starts another git in each to see what has changed there.
+// The top of a repository that git may not open, or of one of its submodules: git starts another
+// git in each to see what has changed there.
 std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
+
 // The same for a server by its address, as git finds it from a directory: on this machine git works
 // in its repository as well.
-std::optional<std::filesystem::path> strange_server(const std::string& address,
+std::optional<std::filesystem::path> strange_server(std::string_view address,
                                                     const std::filesystem::path& from);
 
 // Where it is noted, for nobody else. To be called once, while the process has one thread only. A

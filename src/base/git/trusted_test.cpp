@@ -72,10 +72,7 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"git sparse-checkout disable; git worktree add -q ../tree", "tree"},
            {"git worktree add -q --no-checkout ../empty", "empty"},
            {"git clone -q . ../clone", "clone"},
-           {"git clone -q --filter=blob:none file://$PWD ../partial; git -C ../partial remote "
-            "set-url "
-            "origin https://localhost/x",
-            "partial"},
+           {"git clone -q --filter=blob:none file://$PWD ../partial", "partial"},
            {"git clone -q --separate-git-dir ../parts . ../apart", "apart"},
            {"git -C ../apart worktree add -q --detach --no-checkout ../apart-tree", "apart-tree"},
            {"mkdir ../disk; git clone -q . ../far; mv ../far/.git ../disk/g; ln -s ../disk/g "
@@ -85,7 +82,8 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"mv ../super ../renamed; cd ../renamed/sub; for f in $(git ls-files); do echo 9 > $f; "
             "done",
             "renamed/sub"},
-           {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a",
+           {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
+            "git config core.pager less",
             "long"},
            {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
             "user.email a@b; mkdir .git/refs/brask",
@@ -106,7 +104,6 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
 TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
   sh("git worktree add -q ../tree; git clone -q . ../other; git -C ../other worktree add -q "
      "../others-tree");
-  EXPECT_TRUE(is_open("other"));
   for (const auto& [unpacked, place] : std::vector<std::pair<std::string, std::string>>{
            {"cp -a . ../copy", "copy"},
            {"cp -a . ../copy", "copy/b"},
@@ -127,15 +124,19 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
             ".git/worktrees/q/commondir",
             "q"},
            {"mkdir ../d; ln -s ../other/.git ../d/.git", "d"},
+           // The moments of the user's own files, as in a copy that he gave away.
+           {"mkdir -p ../e; cp -a ../other/.git ../e; ln -s ../other/b ../e/b", "e"},
            // They pass for new ones.
            {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
            {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"},
            {"mkdir ../h; cd ../h; git init -q; echo true > .git/hooks/post-checkout", "h"},
+           {"mkdir ../i; cd ../i; git init -q; git remote add origin ./server.git", "i"},
+           {"mkdir ../l; cd ../l; git init -q; git config branch.main.remote server", "l"},
            {"mkdir ../j; cd ../j; git init -q; printf '[user]\\n\\tname = a\\\\\\n' >> .git/config",
             "j"},
            {"mkdir -p ../m:/n; cd ../m:; git init -q; git config core.fsmonitor x; cd n; git init "
             "-q; "
-            "rm -r .git/refs",
+            "rmdir .git/refs/*",
             "m:/n"},
            {"mkdir ../k; cd ../k; git init -q; echo ../../other/.git > .git/commondir", "k"},
            // Links lead to the index and to files of the user's own.
@@ -195,6 +196,10 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   EXPECT_FALSE(works({"branch", "init"}));
   trust(outside / "second/b");
   EXPECT_TRUE(is_open("second"));
+  // It is about the repository that the user sees.
+  sh("mkdir ../sample; echo gitdir: ../third/.git > ../sample/.git");
+  EXPECT_FALSE(trust(outside / "sample"));
+  EXPECT_FALSE(is_open("sample"));
   const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
   ::setenv("HOME", home.path().c_str(), 1);
   sh("git config --global --add safe.directory '*'");
@@ -202,11 +207,20 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   sh("git config --global --add safe.directory " + (outside / "copy").native());
   EXPECT_TRUE(is_open("copy"));
   EXPECT_FALSE(is_open("third"));
+  // His own settings have git start what lies in each project.
+  sh("git init -q ../new; mkdir ../new/hooks; printf '[include]\n path = more' >> ~/.gitconfig");
+  for (const std::string setting : {"core.hooksPath hooks", "filter.y.clean 'python3 -m y'"}) {
+    EXPECT_TRUE(is_open("new"));
+    sh("git config --file ~/more " + setting);
+    EXPECT_FALSE(is_open("new")) << setting;
+    sh("rm ~/more");
+  }
   ::setenv("HOME", before.c_str(), 1);
-  // That git has worked there since says nothing of its programs, and each yes is for one folder.
-  sh("git -C ../third status; rm -r ../second; cp -a . ../second");
+  // Git has worked there since.
+  sh("git -C ../third status");
+  EXPECT_TRUE(is_open("third"));
+  sh("rm -r ../third; cp -a . ../third");
   EXPECT_FALSE(is_open("third"));
-  EXPECT_FALSE(is_open("second"));
 }
 
 TEST_F(TrustTest, LetsNobodyWriteWhileGitOnlyLooks) {
@@ -226,11 +240,11 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
   };
   work.write(outside / "outer/inner/a", "9\n");
   EXPECT_EQ(status(), "");
-  trust(outside / "outer/inner");
+  sh("git -C ../outer/inner status");
   EXPECT_EQ(status(), " M inner\nran");
   // Each yes is for the one that the user was asked about.
   sh("cp -a . ../third; cp -a ../outer ../whole; cp -a ../third ../whole/inner2; cd ../whole; "
-     "git add inner2; git config core.pager less");
+     "git add inner2");
   EXPECT_FALSE(is_open("whole"));
   for (const std::string part : {"whole", "whole/inner", "whole/inner2"}) {
     EXPECT_EQ(strange_part(*named_directories(outside / "whole")), outside / part);

@@ -8,6 +8,7 @@
 
 #include "base/files/directory_tree.h"
 #include "base/git/apart_tree.h"
+#include "base/git/git_index.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
 #include "base/json/certain_boolean.h"
@@ -237,10 +238,18 @@ void refuse_strange_server(const PanelGit& git, const std::optional<std::string>
     if (is_push) look.insert(look.end() - 1, "--push");
     const Output found = git.run(std::move(look));  // the branch may have an address of its own
     for (const std::string_view address : split_lines(found.status.success() ? found.text : name)) {
-      const auto strange =
-          strange_server(std::string(address), tree ? tree->top.native() : git.directory());
+      const auto strange = strange_server(address, tree ? tree->top.native() : git.directory());
       if (strange) PanelGit(*strange).text("Failed to open the remote", {"rev-parse"});
     }
+  }
+  // Git goes on to push what is new in submodules.
+  const bool goes_on =
+      is_push && tree &&
+      git.run({"config", "--get-regexp", R"(^(push\.recursesubmodules|submodule\.recurse)$)"})
+          .status.success();
+  for (const std::string& name : goes_on ? submodules_in(tree->own) : Texts()) {
+    const auto place = tree->top / name;
+    if (!is_missing(place / ".git")) refuse_strange_server(PanelGit(place), std::nullopt, true);
   }
 }
 

@@ -47,6 +47,7 @@ class GitCommandsTest : public testing::Test {
   std::string new_remote() const {
     const std::string remote = files_ / "remote.git";
     repository_.git({"clone", "-q", "--bare", ".", remote});
+    trust(remote);
     repository_.git({"remote", "add", "origin", remote});
     return remote;
   }
@@ -265,7 +266,6 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
   const std::string server = "file://" + repository_.path().native();
   repository_.git({"clone", "-q", "--filter=blob:none", server, clone});
   repository_.git({"-C", clone, "config", "remote.origin.url", "/no/such"});
-  trust(clone);
   const Json commits = call("git_get_commits", {{"path", clone}, {"stat", true}});
   ASSERT_EQ(commits.array() ? commits.array()->size() : 0, 2u) << write_json(commits);
   EXPECT_TRUE(commits.array()->front()["files_changed"].is_null());
@@ -429,7 +429,6 @@ TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
 }
 
 TEST_F(GitCommandsTest, DISABLED_ChecksOutMain) {
-  trust(OtherProcess::argument());
   call("git_checkout_branch", {{"branch", "main"}, {"path", OtherProcess::argument().string()}});
 }
 

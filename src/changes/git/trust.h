@@ -1,6 +1,5 @@
-// Trust: git works in no repository that could start programs or leads elsewhere until the user has
-// said so (base/git/trusted.h), and in none of another user's whose path isn't on a list in the
-// user's settings of git.
+// Trust: git works in no repository that was made elsewhere (base/git/trusted.h) until the user has
+// said so, and in none of another user's whose path isn't on a list in the user's settings of git.
 #pragma once
 
 #include "base/json/json.h"

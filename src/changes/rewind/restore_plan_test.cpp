@@ -774,7 +774,6 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
         "rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; "
         "mkdir app docs; echo 1 | tee app/a docs/new > b; git add .; git commit -qm 1; " +
         before);
-    trust(work.path());
     const std::string files = in_shell(look), index = in_shell(staged);
     const auto then = capture("then");
     std::map<std::string, std::vector<TurnStep>> edits;

@@ -169,7 +169,6 @@ TEST(BaseSnapshot, LearnsFromOldMetadataWhatItWasMadeFrom) {
 // Writes the snapshot of one commit after the other, in every way there is.
 TEST(BaseSnapshot, DISABLED_IsWrittenWithoutEnd) {
   const fs::path repository = OtherProcess::argument();
-  trust(repository);
   const WorkspaceBaseSnapshotIndex index = index_of(repository);
   const std::string older = read_file(repository / ".git/older").value();
   const std::string newer = resolve_git_head(repository).value();

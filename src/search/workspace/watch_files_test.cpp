@@ -169,7 +169,6 @@ TEST(WatchFiles, HearsOfATreeInABareRepository) {
   repository.commit();
   const fs::path bare = repository / "bare", tree = bare / "tree";
   repository.git({"clone", "-q", "--bare", ".", bare});
-  trust(bare);
   repository.git({"-C", bare, "worktree", "add", "-q", tree});
   WatchFiles files(GitWorkspace::discover(tree), bare / "storage");
   settle(files);

@@ -437,7 +437,6 @@ TEST(WorkspaceSearch, NeverTakesADamagedIndexForOneWithoutMatches) {
 // Commits the same change to many files again and again.
 TEST(WorkspaceOverlay, DISABLED_IsWrittenWithoutEnd) {
   const std::filesystem::path path = OtherProcess::argument();
-  trust(path);
   const BuildConfig config{.repo_path = path, .storage_root = path / ".git/index of words"};
   WorkspaceOverlayIndex overlay(config, "repo", {.max_uncommitted_ops = 1});
   const auto base = WorkspaceBaseSnapshotIndex(config, "repo").open_committed();

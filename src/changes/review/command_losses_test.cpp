@@ -99,6 +99,15 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
   EXPECT_EQ(edits(), 0u) << "it's all there";
 }
 
+// What is kept may be one more name of the file.
+TEST_F(CommandLossesTest, BringsBackWhatWasMovedAndWrittenSince) {
+  const std::string before = in_shell("cat uploads/a.jpg");
+  run_command("mv uploads/a.jpg his.jpg; rm -r uploads");
+  in_shell("echo more >> his.jpg");
+  reject_all();
+  EXPECT_EQ(in_shell("cat uploads/a.jpg"), before);
+}
+
 // The shell has ended long before.
 TEST_F(CommandLossesTest, BringsBackWhatGoesLater) {
   const std::string before = all();

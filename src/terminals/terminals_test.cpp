@@ -51,7 +51,11 @@ class TerminalsTest : public testing::Test {
   }
 
   // The next event of a terminal of that kind.
-  Json event(const std::string& id, std::string_view type) {
+  Json event(const std::string& id, const char* type) {
+    return event(id, std::vector<Json>{type})["payload"];
+  }
+  // The next of these kinds, with its "type".
+  Json event(const std::string& id, const std::vector<Json>& types) {
     Json found;
     const bool in_time = within(60s, [&] {
       for (;;) {
@@ -59,13 +63,14 @@ class TerminalsTest : public testing::Test {
         const auto* event = std::get_if<0>(&received);
         if (!event) throw Failure("events were lost");
         const Json& payload = (*event)->payload;
-        if ((*event)->name != "terminal_event" || payload["type"] != Json(type)) continue;
+        if ((*event)->name != "terminal_event") continue;
+        if (std::ranges::find(types, payload["type"]) == types.end()) continue;
         if (payload["payload"]["session_id"] != Json(id)) continue;
-        found = payload["payload"];
+        found = payload;
         return;
       }
     });
-    EXPECT_TRUE(in_time) << "no event " << type;
+    EXPECT_TRUE(in_time) << "no event " << write_json(types.front());
     return found;
   }
   // What is shown up to a text.
@@ -150,8 +155,9 @@ TEST_F(TerminalsTest, CloseWithWhatRunsInThem) {
     const pid_t shell = static_cast<pid_t>(*call("terminal_get", {{"id", "a"}})["pid"].integer());
     see("a", "runs=2");
     EXPECT_EQ(call("terminal_close", {{"id", "a"}}), Json());
-    event("a", "Exit");
-    event("a", "SessionDestroyed");
+    // A shell that is slow to end does so when its terminal is gone.
+    const bool is_slow = event("a", {"Exit", "SessionDestroyed"})["type"] == "SessionDestroyed";
+    event("a", is_slow ? "Exit" : "SessionDestroyed");
     EXPECT_FALSE(is_alive(shell));
     const Deadline soon = after(60s);
     while (has_living_member(shell) && Clock::now() < soon) sleep_for(5ms);

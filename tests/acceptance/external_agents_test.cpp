@@ -155,9 +155,9 @@ TEST_F(StubAgentTest, ObeysAnotherWindow) {
 
 TEST_F(StubAgentTest, KeepsTheModelThatAnotherWindowHasChosenMeanwhile) {
   RunningDaemon other(places());
-  begin("say Hello\nsleep 2\nsay Done");
-  daemon->event("agentic://text-chunk");
+  begin("ask make\nsay Done");
   other.result("set_acp_session_model", request({{"modelId", "vendor/big"}}));
+  allow_next();
   end();
   for (RunningDaemon* window : {&*daemon, &other}) {
     EXPECT_EQ(window->result("get_acp_session_options", request({}))["currentModelId"],

@@ -94,9 +94,7 @@ void follow_renamed_branch(const Places& at) {
   const bool is_gone =
       !run_git(at.shared, {"rev-parse", "--verify", "--quiet", "HEAD"}).status.success();
   if (is_gone && branch.starts_with("ref: ")) {
-    const GitOptions changes{.changes = true};
-    const Output moved = run_git(at.shared, {"symbolic-ref", "HEAD", branch.substr(5)}, changes);
-    if (!moved.status.success()) throw Failure(git_complaint(moved));
+    git_bytes(at.shared, {"symbolic-ref", "HEAD", branch.substr(5)}, {.changes = true});
   }
   fs::remove(head);
 }
@@ -208,11 +206,10 @@ void follow_settings(const Places& at) {
   if (read_file(at.known_settings, kLargest) == now) return;
   const fs::path fresh = at.apart / "config.new";
   replace_settings(fresh, now, at);
-  const Output merged = run_git(
+  const std::string merged = git_bytes(
       at.shared, {"merge-file", "-p", "--union", "--", fresh, at.known_settings, at.settings});
   fs::remove(fresh);
-  if (!merged.status.success()) throw Failure(git_complaint(merged));
-  replace_settings(at.settings, merged.text, at);
+  replace_settings(at.settings, merged, at);
   replace_settings(at.known_settings, now, at);
 }
 
@@ -267,10 +264,9 @@ void hide_links(const Places& at) {
   const auto project = first_tree(at.shared);
   if (!project) return;
   std::string rules;
-  const Output listed = run_git(
+  const std::string listed = git_bytes(
       *project, {"ls-files", "--others", "--ignored", "--directory", "--exclude-standard", "-z"});
-  if (!listed.status.success()) throw Failure(git_complaint(listed));
-  for (std::string_view folder : split_records(listed.text)) {
+  for (std::string_view folder : split_records(listed)) {
     if (!folder.ends_with('/') || folder.find('\n') != folder.npos) continue;
     folder.remove_suffix(1);
     std::string name;
@@ -285,11 +281,9 @@ void hide_links(const Places& at) {
   rules += readable_file(others, kLargest).value_or("");
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
   if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
-  const Output set =
-      run_git(at.shared,
-              {"config", "--file", at.settings, "--replace-all", "core.excludesFile", at.ignored},
-              {.changes = true});
-  if (!set.status.success()) throw Failure(git_complaint(set));
+  git_bytes(at.shared,
+            {"config", "--file", at.settings, "--replace-all", "core.excludesFile", at.ignored},
+            {.changes = true});
 }
 
 }  // namespace

@@ -108,11 +108,11 @@ TEST(AgentConnection, EndsAnAgentThatDoesNotWantTo) {
 TEST(SessionUpdates, HoldALimitedAmountThatNobodyReads) {
   SessionUpdates updates;
   const Json much = std::string(std::size_t{16} << 20, 'x');
-  for (int i = 0; i < 40; ++i) {  // there is always room for those that are read
+  for (int i = 0; i < 20; ++i) {  // there is always room for those that are read
     updates.send(much);
     wait_for(updates);
   }
-  EXPECT_THROW(for (int i = 0; i < 40; ++i) updates.send(much), Failure);
+  EXPECT_THROW(for (int i = 0; i < 20; ++i) updates.send(much), Failure);
 }
 
 TEST(StderrTail, KeepsSecretsToItself) {

@@ -57,6 +57,7 @@ class Day:
         # "his", which he has brought back himself, as from a commit.
         self.fates = {}
         self.everywhere = set()  # words that went into all files
+        self.told = set()  # words and the files where they have stayed, as the user has heard
         self.stash, self.removed = [], set()  # commits
         self.secret = None  # a word that he is to remove from his last commit, and this
 
@@ -414,6 +415,7 @@ class Day:
         left = {agent.place / it for it in answer.get("unrestoredFiles", [])}
         self.note("user", "goes back in", agent.name, "before", sorted(gone), "-> left", answer.get("unrestoredReasons"))
         named = words_in("".join(text for path, text in files_in(agent.place).items() if path in left))
+        self.told |= {(word, path) for path, text in files_in(agent.place).items() if path in left for word in words_in(text)}
         self.fates |= {it: "open" for it in gone & named if self.fates[it] == "refused"}
         self.refuse(gone - named)
         again = [it for gone_turn, _ in agent.turns[at:] for it in agent.taken.pop(gone_turn, [])]
@@ -436,7 +438,7 @@ class Day:
         lost = sorted(word for word, fate in self.fates.items() if fate == "kept" and word not in kept)
         assert not lost, f"nowhere: {lost}"
         places = here | {path: words_in(text) for agent in self.agents if agent.kind == "apart" for path, text in files_in(agent.place).items()}
-        back = {word: str(path) for path, words in places.items() for word in words if self.fates[word] == "refused"}
+        back = {word: str(path) for path, words in places.items() for word in words if self.fates[word] == "refused" and (word, path) not in self.told}
         assert not back, f"still there, or back: {back}"
         history = set(self.world.run(f"git rev-list {' '.join(branches)}").split())
         assert not history & self.removed, f"removed commits are back: {history & self.removed}"

@@ -138,10 +138,11 @@ std::optional<std::string> current_commit(const fs::path& directory) {
   return head.status.success() ? std::optional<std::string>(trim(head.text)) : std::nullopt;
 }
 
-std::set<std::string, std::less<>> staged_files(const fs::path& top) {
+std::set<std::string, std::less<>> staged_files(const fs::path& top, const std::string& commit) {
   std::set<std::string, std::less<>> paths;
   const std::string names =
-      git_bytes(top, {"diff-index", "--cached", "--name-only", "-z", "--no-renames", base_of(top)});
+      git_bytes(top, {"diff-index", "--cached", "--name-only", "-z", "--no-renames",
+                      commit.empty() ? empty_tree(top) : commit});
   for (const std::string_view path : split_records(names)) paths.emplace(path);
   return paths;
 }

@@ -34,8 +34,10 @@ using StagedBefore = std::map<std::filesystem::path, std::string>;
 std::vector<std::string> stage_exactly(const std::filesystem::path& top,
                                        const std::map<std::string, std::string>& staged);
 
-// The files of which the index has something else than the current commit. Throws Failure.
-std::set<std::string, std::less<>> staged_files(const std::filesystem::path& top);
+// The files of which the index has something else than that commit, or than none where it is empty.
+// Throws Failure.
+std::set<std::string, std::less<>> staged_files(const std::filesystem::path& top,
+                                                const std::string& commit);
 
 // What the index has of these files, as git lists it: "{mode} {id} {stage}\t{path}", up to three
 // for one that is in conflict. The mode is 000000 where it has none. Throws Failure.

@@ -95,7 +95,7 @@ constexpr const char* kLeft = "-left";  // behind the name of what took a file's
 // that are back. Nothing is staged where the branch has moved on: that would undo what has come.
 void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
   if (current_commit(then.top).value_or("") != then.head) return;
-  const auto staged_since = staged_files(then.top);
+  const auto staged_since = staged_files(then.top, then.head);
   std::set<std::string, std::less<>> paths;
   std::map<std::string_view, std::vector<std::string_view>> before, now;
   for (const NotedPath& it : then.entries) {
@@ -227,7 +227,7 @@ void Undo::save() {
       for (auto& [top, paths] : trees) {
         CheckpointSnapshot now{.workspace_path = top};
         note_git(now);
-        paths.merge(staged_files(top));
+        paths.merge(staged_files(top, now.git_head.value_or("")));
         const auto entries = staged_entries(top, paths);
         record_->indexes.push_back({top,
                                     now.git_head.value_or(""),

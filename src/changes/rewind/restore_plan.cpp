@@ -225,7 +225,7 @@ class Planner {
     if (has_others) return false;
     if (!differs_from_commit(path, work_.moments.back())) {
       if (work_.edits.contains(path)) return false;
-      plan_.leave({path}, "It has come with commits that aren't the agent's");
+      plan_.leave({path}, kBrought);
       return true;
     }
     if (differs_from_commit(path, work_.moments.front())) return false;

@@ -1232,6 +1232,9 @@ TEST_F(Restore, KeepsOrNamesWhatTheUserHasPutIntoAFolderThatMoves) {
   done.others["drafts/his"] = step;
   const RestorePlan plan = plan_restore(done);
   EXPECT_EQ(std::ranges::count(plan.beside, "handbook/in/his", &ChangeBeside::path), 1);
+  RetiredWork later = done;
+  later.unseen.front().begin = saved + 3 * kClockTick;
+  EXPECT_TRUE(plan_restore(later).left.contains("handbook/in/his"));
   apply(plan);
   FilePaths left;
   for (const auto& [path, text] : files_of(work.path())) left.insert(path);

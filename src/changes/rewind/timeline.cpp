@@ -357,14 +357,19 @@ class Timeline {
     const bool is_timed = change.after.exists() && to.written_at > 0;
     if (is_timed && to.written_at + kClockTick >= from.since) when = {to.written_at, to.written_at};
     const bool ran_then = work_.ran_unseen(when.begin, when.end);
-    const bool ran = ran_then || work_.is_untimed || work_.ran_unseen(from.at + 1, when.end);
+    // What is new there may have come with its folder after it was written.
+    const std::uint64_t come = change.before.exists() ? when.end : end;
+    const bool ran = ran_then || work_.is_untimed || work_.ran_unseen(from.at + 1, come);
     if (!ran && !is_untold(from.at, to.at)) return;
     change.whose = Whose::unclear;
     change.why = kOthersToo;
     change.is_of_both = true;
     if (!ran || work_.is_untimed || work_.ran_beside(path, from.since, when.end)) return;
     change.is_brought = work_.brought.contains(path);
-    if (change.is_brought) return;
+    if (change.is_brought) {
+      change.why = kBrought;
+      return;
+    }
     change.is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
       return it.is_unkept && from.at < it.begin && it.begin <= when.end + kClockTick;
     });

@@ -17,6 +17,7 @@ enum class Whose { turns, others, unclear };
 // Why a file stays.
 inline constexpr const char* kOthersToo =
     "Somebody else may have changed it as well, and nobody can tell these changes apart";
+inline constexpr const char* kBrought = "It has come with commits that aren't the agent's";
 
 // A file as it was at one time.
 struct FileThen {

@@ -317,7 +317,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
     return stays("it has changed files there");
   }
   const Output coming = project_git(entry.path, {"diff-tree", "-r", "-z", "HEAD", now});
-  const auto lost = unknown_in_the_way(entry.path, written_files(coming.text));
+  const auto lost = unknown_in_the_way(entry.path, coming.text);
   if (!lost.empty()) return stays("it would lose " + joined(lost, ", "));
   std::vector<std::unique_ptr<SessionHold::Held>> held;
   try {

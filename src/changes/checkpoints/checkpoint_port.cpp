@@ -31,11 +31,11 @@ constexpr int kMostOfTime = 10;
 // The same holds for other working trees that take longer than this.
 constexpr auto kShortWait = std::chrono::milliseconds(300);
 
-// In a copied project git reads each file anew, every time it is asked, until it may note that they
-// are as committed. It locks the index for a moment then, so nobody else lets it.
-void let_note_files(const std::filesystem::path& root) {
-  run_git(root, {"status", "--porcelain", "--untracked-files=no"},
-          {.changes = true, .may_fetch = false});
+// Gives whether the work was done. The log says why it wasn't.
+bool try_for(Duration limit, const std::string& complaint, const auto& work) {
+  const auto is_done = within(limit, [&] { return attempt("changes", complaint, work); });
+  if (!is_done) log_warning("changes", complaint + ": it took too long");
+  return is_done.value_or(false);
 }
 
 }  // namespace
@@ -71,23 +71,22 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   if (boundary == Boundary::after_turn && *begun_.lock() != moment.turn_id) return std::nullopt;
   // This one has all that the last tool has left.
   *after_tool_.lock() = {};
-  std::string fault = "it took too long";
   std::optional<std::string> id;
   const auto begin = Clock::now();
-  takes_too_long_ = !within(takes_too_long_ ? kNextTry : kLongestCapture, [&] {
-    try {
-      id = checkpoints_.create(moment, root_).checkpoint_id;
-      const bool is_slow = Clock::now() - begin > kNextTry;
-      if (is_slow && !std::exchange(has_files_noted_, true)) let_note_files(root_);
-    } catch (const std::exception& failure) {
-      fault = failure.what();
-    }
-  }) && !id;
-  if (id) {
-    *begun_.lock() = moment.turn_id;
-  } else {
-    log_warning("changes", "No checkpoint of session " + moment.session_id + ", turn " +
-                               moment.turn_id + ": " + fault);
+  const auto limit = takes_too_long_ ? kNextTry : kLongestCapture;
+  try_for(limit, "No checkpoint of session " + moment.session_id + ", turn " + moment.turn_id,
+          [&] { id = checkpoints_.create(moment, root_).checkpoint_id; });
+  const auto time = Clock::now() - begin;
+  takes_too_long_ = !id && time >= limit;
+  if (!id) return id;
+  *begun_.lock() = moment.turn_id;
+  if (time > kNextTry && !std::exchange(has_files_noted_, true)) {
+    // In a copied project git reads each file anew, every time it is asked, until it may note that
+    // they are as committed. It locks the index for a moment then, so nobody else lets it.
+    try_for(kLongestCapture, "Git may go on to read all files of " + root_.string(), [&] {
+      run_git(root_, {"status", "--porcelain", "--untracked-files=no"},
+              {.changes = true, .may_fetch = false});
+    });
   }
   return id;
 }
@@ -139,25 +138,15 @@ std::vector<std::filesystem::path> DaemonCheckpointPort::unkept_files(
   constexpr std::size_t kMost = 50;
   std::vector<std::filesystem::path> files;
   if (begun_.lock()->empty()) return files;
-  within(kNextTry, [&] {
-    attempt("changes", "Nobody knows what was saved before " + tool.tool,
-            [&] { files = written_since(checkpoints_.kept_until(tool.session_id), root_); });
-  });
+  try_for(kNextTry, "Nobody knows what was saved before " + tool.tool,
+          [&] { files = written_since(checkpoints_.kept_until(tool.session_id), root_); });
   files.resize(std::min(files.size(), kMost));
   return files;
 }
 
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
-  bool is_kept = false;
-  const std::string failure = "Nothing kept beside " + tool.tool;
-  const bool is_in_time = within(kNextTry, [&] {
-    attempt("changes", failure, [&] {
-      checkpoints_.capture_in_turn(moment_of(tool), root_);
-      is_kept = true;
-    });
-  });
-  if (!is_in_time) log_warning("changes", failure + ": it took too long");
-  return is_kept;
+  return try_for(kNextTry, "Nothing kept beside " + tool.tool,
+                 [&] { checkpoints_.capture_in_turn(moment_of(tool), root_); });
 }
 
 void DaemonCheckpointPort::keep_other_trees(const TurnOfTool& tool) {

@@ -145,18 +145,14 @@ CheckpointIndex CheckpointStore::read_index(const std::string& session_id) const
 }
 
 std::optional<TurnCheckpointRecord> CheckpointStore::read_in_turn(const fs::path& file) const {
-  try {
-    auto record = read_json_file<TurnCheckpointRecord>(file);
-    if (record && record->snapshot.store) {
-      record->snapshot.store = found_now(*record->snapshot.store);
-    }
-    const auto until = record ? readable_file(until_file(file)) : std::nullopt;
-    if (until) record->unchanged_until_ms = parse_number<std::uint64_t>(*until).value_or(0);
-    return record;
-  } catch (const MalformedJsonFile& malformed) {
-    log_warning("changes", malformed.what());
-    return std::nullopt;
-  }
+  std::optional<TurnCheckpointRecord> record;
+  attempt<MalformedJsonFile>("changes", "",
+                             [&] { record = read_json_file<TurnCheckpointRecord>(file); });
+  if (!record) return record;
+  if (record->snapshot.store) record->snapshot.store = found_now(*record->snapshot.store);
+  const auto until = readable_file(until_file(file));
+  if (until) record->unchanged_until_ms = parse_number<std::uint64_t>(*until).value_or(0);
+  return record;
 }
 
 void CheckpointStore::release(std::vector<CheckpointSnapshot> snapshots) const {
@@ -435,10 +431,8 @@ void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_de
 }
 
 bool same_workspace_path(const std::string& a, const std::string& b) {
-  if (a == b) return true;
-  std::error_code a_error, b_error;
-  const fs::path first = fs::canonical(a, a_error), second = fs::canonical(b, b_error);
-  return !a_error && !b_error && first == second;
+  std::error_code gone;
+  return a == b || fs::equivalent(a, b, gone);
 }
 
 }  // namespace brask

@@ -8,7 +8,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 
 namespace brask {
 
@@ -65,13 +65,7 @@ void load_files(const fs::path& directory, TurnCheckpointRecord& record) {
 }
 
 bool has_files(const fs::path& directory, TurnCheckpointRecord& record) {
-  try {
-    load_files(directory, record);
-    return true;
-  } catch (const Failure& failure) {
-    log_warning("changes", failure.what());
-    return false;
-  }
+  return attempt<Failure>("changes", "", [&] { load_files(directory, record); });
 }
 
 void forget_other_files(const fs::path& directory,

@@ -23,6 +23,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/or_os_error.h"
 
 namespace brask {
 
@@ -171,12 +172,8 @@ fs::path own_repository(const fs::path& directory, const std::string& format) {
   if (is_whole(repository)) {
     remove_empty_objects(repository);
   } else {
-    try {
-      make_private_directory(directory);
-    } catch (const std::system_error& error) {
-      throw Failure("Checkpoints can't be kept in " + directory.string() + ": " +
-                    error.code().message());
-    }
+    or_os_error("Checkpoints can't be kept in " + directory.string(),
+                [&] { make_private_directory(directory); });
     const auto alone = lock_directory(directory);
     if (!is_whole(repository)) make_repository(repository, format);
   }

@@ -106,11 +106,10 @@ std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& param
 }
 
 Json file_content(const PanelGit& git, const Json& params) {
-  auto path = deciding_path(params, {"filePath", "file_path"});
-  if (!path) throw Failure("Missing 'filePath' parameter");
-  if (path->starts_with("./")) path->erase(0, 2);
+  std::string path = required_path(params, {"filePath", "file_path"});
+  if (path.starts_with("./")) path.erase(0, 2);
   const std::string commit = operand(params, "commit").value_or("HEAD");
-  return git.text("Failed to get file content", {"show", git.branch_first(commit) + ":" + *path});
+  return git.text("Failed to get file content", {"show", git.branch_first(commit) + ":" + path});
 }
 
 }  // namespace brask

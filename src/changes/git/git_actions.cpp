@@ -11,6 +11,7 @@
 #include "base/git/git_index.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
+#include "base/json/as_list.h"
 #include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
@@ -29,8 +30,6 @@ using Texts = std::vector<std::string>;
 void append(Texts& texts, const Texts& more) {
   texts.insert(texts.end(), more.begin(), more.end());
 }
-
-JsonArray to_array(const Texts& texts) { return {texts.begin(), texts.end()}; }
 
 // The files that a command with "-z" names.
 Texts listed(const PanelGit& git, Texts arguments, const Texts& paths = {}) {
@@ -160,7 +159,7 @@ GitAction add_files(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto all = options["all"].boolean(), update = options["update"].boolean();
   Texts files = texts_in(options["files"]);
-  const Json data = {{"all", all}, {"files", to_array(files)}, {"update", update}};
+  const Json data = {{"all", all}, {"files", as_list(files)}, {"update", update}};
   GitAction action = {.arguments = {"add"}, .data = data};
   // What is there is to be staged also where git leaves out the other files.
   if (git.may_be_sparse()) action.arguments.emplace_back("--sparse");

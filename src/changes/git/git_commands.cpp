@@ -124,7 +124,7 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
   if (!told.status.success() && std::erase(what, "--merge-base") > 0) told = git.run(what);
   const std::string& differences = told.text;
   git.refuse_strange_submodules(failure, differences);
-  const auto names = unknown_in_the_way(tree->top, written_files(differences));
+  const auto names = unknown_in_the_way(tree->top, differences);
   if (names.empty()) return;
   throw Failure(fill_in("{}: it would write over what no commit has; move that away first: {}",
                         failure, joined(names, ", ")));

@@ -7,6 +7,7 @@
 #include "base/files/read_file.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -21,9 +22,10 @@ fs::file_type type_of(const fs::path& path) {
 }
 
 // As the file is in a working tree.
-std::string coming_text(const std::string& top, const WrittenFile& file) {
-  return git_bytes(top, {"cat-file", "--filters", "--path=" + file.path, file.id},
-                   {.changes = true});  // Git LFS may have to fetch it
+std::string coming_text(const std::string& top, const RawChange& file) {
+  return git_bytes(
+      top, {"cat-file", "--filters", "--path=" + std::string(file.path), std::string(file.id)},
+      {.changes = true});  // Git LFS may have to fetch it
 }
 
 // What stands at the path, or where the link there leads; nothing when that is no file.
@@ -35,31 +37,28 @@ std::optional<std::string> text_at(const fs::path& path) {
 
 }  // namespace
 
-std::vector<WrittenFile> written_files(std::string_view differences) {
-  std::vector<WrittenFile> files;
-  for (const RawChange& it : raw_changes(differences)) {
-    if (it.mode == "160000") continue;
-    files.push_back({std::string(it.path), it.old_mode == RawChange::kNone, std::string(it.id)});
-  }
-  return files;
-}
-
-std::vector<std::string> unknown_in_the_way(const std::string& top,
-                                            const std::vector<WrittenFile>& files) {
+std::vector<std::string> unknown_in_the_way(const std::string& top, std::string_view changes) {
   const fs::path root = top;
   const auto is_unknown = [&](const fs::path& path) {
     return !git_bytes(top, {"ls-files", "--others"}, {.paths = {path}}).empty();
   };
   std::vector<std::string> names;
-  for (const WrittenFile& file : files) {
-    if (!file.is_new) continue;
+  for (const RawChange& it : raw_changes(changes)) {
+    const std::string path(it.path);
+    if (it.mode == "160000") {
+      const auto inner = named_directories(root / path);
+      const bool is_there = inner && inner->top == root / path;
+      if (is_there && strange_part(*inner)) add_once(names, to_utf8(path));
+      continue;
+    }
+    if (it.old_mode != it.kNone) continue;
     // A file may also stand where git needs a directory, and the other way round.
-    for (fs::path at = file.path; !at.empty(); at = at.parent_path()) {
+    for (fs::path at = path; !at.empty(); at = at.parent_path()) {
       const auto type = type_of(root / at);
       if (type == fs::file_type::not_found) continue;
-      const bool is_itself = at == file.path;
+      const bool is_itself = at == path;
       if (type == fs::file_type::directory && !is_itself) break;
-      if (is_unknown(at) && !(is_itself && text_at(root / at) == coming_text(top, file))) {
+      if (is_unknown(at) && !(is_itself && text_at(root / at) == coming_text(top, it))) {
         add_once(names, to_utf8(at.native()));
       }
       break;

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/async/parallel.h"
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/files/canonical_text.h"
 #include "base/git/apart_tree.h"
@@ -214,19 +215,13 @@ WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const s
     throw worktree_failure(
         "git_failed", fill_in("Failed to create branch '{}': {}", branch, git_complaint(made)));
   }
-  registry_.change([&](WorktreeRegistry& registry) {
-    if (auto* changed = registry.find(id)) changed->branch = branch;
-  });
+  change(id, [&](auto& entry) { entry.branch = branch; });
   return one(root, id, "Worktree disappeared");
 }
 
 WorktreeSummary ManagedWorktrees::promote(const std::string& root, const std::string& id) {
   registered(root, id);
-  registry_.change([&](WorktreeRegistry& registry) {
-    auto* entry = registry.find(id);
-    if (!entry) throw worktree_failure("worktree_not_found", missing_id(id));
-    entry->lifecycle = WorktreeLifecycle::permanent;
-  });
+  change(id, [](auto& entry) { entry.lifecycle = WorktreeLifecycle::permanent; });
   return one(root, id, "Worktree not found after promote");
 }
 
@@ -317,7 +312,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
     return stays("it has changed files there");
   }
   const Output coming = project_git(entry.path, {"diff-tree", "-r", "-z", "HEAD", now});
-  const auto lost = unknown_in_the_way(entry.path, written_files(coming.text));
+  const auto lost = unknown_in_the_way(entry.path, coming.text);
   if (!lost.empty()) return stays("it would lose " + joined(lost, ", "));
   std::vector<std::unique_ptr<SessionHold::Held>> held;
   try {
@@ -333,11 +328,9 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
   }
   entry.base_ref = base;
   entry.base_commit = now;
-  registry_.change([&](WorktreeRegistry& registry) {
-    if (auto* known = registry.find(entry.worktree_id)) {
-      known->base_ref = entry.base_ref;
-      known->base_commit = entry.base_commit;
-    }
+  change(entry.worktree_id, [&](auto& known) {
+    known.base_ref = entry.base_ref;
+    known.base_commit = entry.base_commit;
   });
   return "";
 }
@@ -351,25 +344,17 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
       continue;
     }
     std::string notice = wish.base_ref ? follow_base(entry, *wish.base_ref, hold) : "";
+    if (!entry.project_workspace_id && wish.project_workspace_id) {
+      entry.project_workspace_id = wish.project_workspace_id;
+      change(entry.worktree_id,
+             [&](auto& known) { known.project_workspace_id = wish.project_workspace_id; });
+    }
     WorktreeSummary summary{.path = entry.path};
     add_entry(summary, entry);
-    if (!summary.workspace_id && wish.project_workspace_id) {
-      summary.workspace_id = wish.project_workspace_id;
-      registry_.change([&](WorktreeRegistry& now) {
-        if (auto* known = now.find(entry.worktree_id)) {
-          known->project_workspace_id = wish.project_workspace_id;
-        }
-      });
-    }
     return {std::move(summary), target_of(entry), false, std::move(notice)};
   }
   CreatedWorktree created = create_locked(root, wish);
-  registry_.change([&](WorktreeRegistry& now) {
-    auto* entry = now.find(created.worktree.worktree_id);
-    if (entry && !std::ranges::count(entry->session_ids, session)) {
-      entry->session_ids.push_back(session);
-    }
-  });
+  change(created.worktree.worktree_id, [&](auto& it) { add_once(it.session_ids, session); });
   return created;
 }
 

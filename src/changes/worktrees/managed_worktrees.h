@@ -73,16 +73,24 @@ class ManagedWorktrees {
   // `hold` there is none.
   std::optional<std::string> unbind(const std::string& root, const std::string& session,
                                     SessionHold* hold);
+  // The same in all projects, for a session that is deleted. Gives the projects. Where git fails
+  // the worktree stays.
+  std::vector<std::string> forget(const std::string& session);
   // Sets those apart that earlier versions have made.
   void keep_all_apart() const;
   // Brings up to date what is known of a project whose folder was renamed.
   void follow(const ProjectMove& move) { move.follow_in(registry_.path()); }
-  // The same in all projects, for a session that is deleted. Gives the projects. Where git fails
-  // the worktree stays.
-  std::vector<std::string> forget(const std::string& session);
 
  private:
   KeyedMutex<std::string>::Held lock(const std::string& root);
+  // Writes down what has changed of one, unless it is gone.
+  void change(const std::string& id, auto change) {
+    registry_.change([&](WorktreeRegistry& registry) {
+      for (RegisteredWorktree& it : registry.entries) {
+        if (it.worktree_id == id) change(it);
+      }
+    });
+  }
   // Gives what to tell the user if it can't.
   std::string follow_base(RegisteredWorktree& entry, const std::string& base, SessionHold& hold);
   CreatedWorktree create_locked(const std::string& root, const NewWorktree& wish);

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/containers/add_once.h"
+#include "base/git/raw_change.h"
 #include "base/text/utf8.h"
 #include "changes/git/written_files.h"
 #include "changes/worktrees/worker_git.h"
@@ -40,10 +41,10 @@ std::vector<std::string> files_in_the_way(const std::string& project, const Merg
       git(root, {"diff", kListChanged, "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
   const auto records = split_changed(listed);
   const std::set<std::string_view> changed(records.begin(), records.end());
-  const auto files = written_files(git(root, {"diff-tree", "-r", "-z", merge.before, merge.after}));
-  std::vector<std::string> names = unknown_in_the_way(root, files);
-  for (const WrittenFile& file : files) {
-    if (changed.contains(file.path)) add_once(names, to_utf8(file.path));
+  const std::string coming = git(root, {"diff-tree", "-r", "-z", merge.before, merge.after});
+  std::vector<std::string> names = unknown_in_the_way(root, coming);
+  for (const RawChange& it : raw_changes(coming)) {
+    if (changed.contains(it.path)) add_once(names, to_utf8(it.path));
   }
   return names;
 }

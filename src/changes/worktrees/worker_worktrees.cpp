@@ -6,6 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/files/canonical_text.h"
 #include "base/files/confined.h"
+#include "base/files/read_file.h"
 #include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
 #include "base/git/worktree_list.h"
@@ -19,7 +20,6 @@
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_git.h"
-#include "workspaces/files/save_file.h"
 
 namespace brask {
 
@@ -52,14 +52,9 @@ fs::path folder_in(const std::string& root) {
 
 // 0 for a file that is no text, or longer than anybody reads.
 std::size_t count_lines(const fs::path& file) {
-  constexpr std::uintmax_t kLongest = 16 << 20;
-  try {
-    if (fs::file_size(file) > kLongest) return 0;
-    const auto text = read_regular_file(file);
-    return text && is_utf8(*text) ? split_lines(*text).size() : 0;
-  } catch (const std::exception&) {
-    return 0;
-  }
+  constexpr std::size_t kLongest = 16 << 20;
+  const auto text = readable_file(file, kLongest);
+  return text && is_utf8(*text) ? split_lines(*text).size() : 0;
 }
 
 // Where the differences of a working tree begin.

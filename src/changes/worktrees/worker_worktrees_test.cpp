@@ -475,6 +475,13 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   EXPECT_THAT(refused("echo a > build && git add -f build"), testing::EndsWith(": build"));
   EXPECT_THAT(refused("mkdir local && echo a > local/a && git add -f local"),
               testing::EndsWith(": local"));
+  const TestRepository part;
+  part.write("file", "1\n");
+  part.commit();
+  fs::copy(part.path(), it.work / "build/part", fs::copy_options::recursive);
+  const std::string add = "git -c protocol.file.allow=always submodule -q add -f ";
+  EXPECT_THAT(refused((add + part.path().native() + " build/part").c_str()),
+              testing::EndsWith(": build/part"));
   it.work.write("b", "open\n");
   EXPECT_THAT(refused("echo 2 > b && git add b"), testing::EndsWith(": b"));
   EXPECT_EQ(it.status(), "M b");

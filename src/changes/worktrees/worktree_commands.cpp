@@ -83,18 +83,14 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
   }
   if (place.created) announce_worktrees(call.events(), root);
   const std::string left = move_session(sessions, session, root, place.execution_target);
-  JsonObject answer = {{"sessionId", session},
-                       {"projectWorkspacePath", root},
-                       {"workspacePath", place.worktree.path},
-                       {"executionTarget", to_json(place.execution_target)}};
-  const auto add = [&](const char* name, const std::optional<std::string>& value) {
-    if (value) answer.set(name, *value);
-  };
-  add("projectWorkspaceId", project);
-  add("workspaceId", place.worktree.workspace_id);
-  add("retainedWorktreePath", retained);
-  add("notice", filled(place.notice.empty() ? left : place.notice));
-  return answer;
+  return only_filled({{"sessionId", session},
+                      {"projectWorkspacePath", root},
+                      {"workspacePath", place.worktree.path},
+                      {"executionTarget", to_json(place.execution_target)},
+                      {"projectWorkspaceId", project},
+                      {"workspaceId", place.worktree.workspace_id},
+                      {"retainedWorktreePath", retained},
+                      {"notice", filled(place.notice.empty() ? left : place.notice)}});
 }
 
 void look_up_sessions(WorktreeSummary& worktree, SessionStore& store) {

@@ -15,10 +15,6 @@ const RegisteredWorktree* WorktreeRegistry::find(const std::string& id) const {
   return found == entries.end() ? nullptr : &*found;
 }
 
-RegisteredWorktree* WorktreeRegistry::find(const std::string& id) {
-  return const_cast<RegisteredWorktree*>(std::as_const(*this).find(id));
-}
-
 void WorktreeRegistry::forget(const std::set<std::string>& ids) {
   std::erase_if(entries, [&](const auto& it) { return ids.contains(it.worktree_id); });
   std::erase_if(request_receipts, [&](const auto& it) { return ids.contains(it.second); });

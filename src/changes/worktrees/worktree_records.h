@@ -50,7 +50,6 @@ struct WorktreeRegistry {
   JsonObject others;
 
   // Null when there is none.
-  RegisteredWorktree* find(const std::string& id);
   const RegisteredWorktree* find(const std::string& id) const;
   // With what remembers that they were made.
   void forget(const std::set<std::string>& ids);

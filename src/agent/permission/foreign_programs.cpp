@@ -201,10 +201,13 @@ bool is_held_to_looking(const ShellLine& line, const path& directory, const Secr
                         GitRunner runner, const Surroundings& around, bool rules_keep_files) {
   const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
   const auto runs = runs_of_git(line, directory, around);
-  // What a stranger has it start could look at all that the user has.
+  // What a stranger has it start could look at all that the user has. It may lie behind a link, or
+  // where only the shell knows.
   const bool is_strange = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
-                            const auto git = named_directories(run.directory);
-                            return git && strange_part(*git);
+                            std::error_code gone;
+                            const path place = std::filesystem::canonical(run.directory, gone);
+                            const auto git = gone ? std::nullopt : nearest_repository(place);
+                            return gone || (git && strange_part(*git));
                           });
   if (is_strange) return false;
   // In a cage programs do no more than look, but may look at what the rules keep.

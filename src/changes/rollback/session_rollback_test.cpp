@@ -949,9 +949,11 @@ TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   const std::string undo_id = reject_session(review, id, false).undo_id;
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "staged before\nstaged since");
   EXPECT_EQ(work.git({"show", ":staged before"}), "user's");
-  undo(review, id, undo_id, events);
+  const auto undone = undo(review, id, undo_id, events);
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}),
             "new\nnotes\npart/file\nstaged before\nstaged since");
+  undo(review, id, undone.undo_id, events);
+  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "staged before\nstaged since");
 }
 
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.

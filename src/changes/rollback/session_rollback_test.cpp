@@ -928,6 +928,22 @@ TEST_F(RollbackTest, LeavesNothingStagedThatWasRejected) {
   EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 
+TEST_F(RollbackTest, KeepsStagedWhatTheUserHasStagedOfARejectedFile) {
+  work.write("f", "1\n2\n3\n4\n");
+  work.commit();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const FileState before = look(work / "f");
+  work.write("f", "agent\n2\n3\n4\n");
+  record(0, {"f", before, look(work / "f")});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  work.write("f", "agent\n2\n3\nuser\n");
+  work.git({"add", "f"});
+  ReviewStore all{sessions, nullptr, &checkpoints};
+  OpenReview review = all.open(all.scope_of(scope()));
+  reject_file(review, id, "f");
+  EXPECT_EQ(work.git({"show", ":f"}), "1\n2\n3\nuser");
+}
+
 // His notes would be in the way of the next merge.
 TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   for (const char* const name : {"notes", "staged before"}) work.write(name, "user's");

@@ -313,15 +313,31 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
     if (now != taken.end()) taken.emplace(it.moved_from, now->second);
   }
   StagedBefore staged;
-  std::map<std::string, std::set<fs::path>> changed;  // by the turns that were the first
+  std::map<std::string, std::set<fs::path>> changed, left;  // by the first and the last turns
   attempt("changes", "What was staged before isn't known", [&] {
     for (const auto& [place, it] : files) {
       const fs::path top = top_of(place);
       if (it.is_moved && it.wanted.exists && !top.empty()) {
         staged.emplace(place, staged_as_it_is(top, place));
       }
-      const auto& turn = it.records.front()->turn_id;
-      if (turn && review.checkpoints()) changed[*turn].insert(place);
+      const auto &first = it.records.front()->turn_id, &last = it.records.back()->turn_id;
+      if (!first || !last || !review.checkpoints()) continue;
+      changed[*first].insert(place);
+      left[*last].insert(place);
+    }
+    // What the user has staged since the agent had done is his choice, but for the edits.
+    for (auto& [turn, places] : left) {
+      const auto then =
+          review.checkpoints()->at_turn(noted.session_id, turn, TurnCheckpointBoundary::after_turn);
+      if (!then) continue;
+      const fs::path top = then->workspace_path;
+      for (const CheckpointFileRecord& it : then->files) {
+        if (!it.in_index().empty()) places.erase(top / it.path);
+      }
+      for (const std::string& path : staged_files(top, current_commit(top).value_or(""))) {
+        const bool is_his = places.contains(top / path) && is_there(top / path);
+        if (is_his) staged.emplace(top / path, staged_as_it_is(top, top / path));
+      }
     }
     for (const auto& [turn, places] : changed) {
       const auto then = review.checkpoints()->at_turn(noted.session_id, turn,

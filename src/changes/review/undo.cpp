@@ -60,6 +60,7 @@ struct IndexThen {
   std::string branch = {};  // "HEAD" where there is none; earlier versions noted none
   std::vector<std::string> under_way = {};  // as a CheckpointSnapshot has it
   std::vector<NotedPath> entries = {};      // as staged_entries() gives them
+  std::vector<NotedPath> left = {};         // the same of what was about to be staged again
 
   static void fields(auto& f, auto& it) {
     f("treePath", it.top, required);
@@ -67,6 +68,7 @@ struct IndexThen {
     f("branch", it.branch);
     f("underWay", it.under_way);
     f("entries", it.entries);
+    f("left", it.left, omit_if(it.left.empty()));
   }
 };
 
@@ -97,20 +99,20 @@ void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
   if (current_commit(then.top).value_or("") != then.head) return;
   const auto staged_since = staged_files(then.top, then.head);
   std::set<std::string, std::less<>> paths;
-  std::map<std::string_view, std::vector<std::string_view>> before, now;
+  std::map<std::string_view, std::vector<std::string_view>> before, left, now;
   for (const NotedPath& it : then.entries) {
-    const std::string_view path = path_of(it.native());
-    if (staged_since.contains(path) && !back.contains(then.top / path)) continue;
-    paths.emplace(path);
-    before[path].push_back(it.native());
+    before[path_of(it.native())].push_back(it.native());
+    paths.emplace(path_of(it.native()));
   }
+  for (const NotedPath& it : then.left) left[path_of(it.native())].push_back(it.native());
   const auto present = staged_entries(then.top, paths);
   for (const std::string& it : present) now[path_of(it)].push_back(it);
   std::vector<std::string_view> again;
   for (const auto& [path, old] : before) {
+    const bool is_back = back.contains(then.top / path);
+    if (!is_back && staged_since.contains(path) && now[path] != left[path]) continue;
     // No conflict is settled by that whose file isn't back.
-    const bool is_settled =
-        now[path].size() > 1 && old.size() < 2 && !back.contains(then.top / path);
+    const bool is_settled = now[path].size() > 1 && old.size() < 2 && !is_back;
     if (old != now[path] && !is_settled) again.insert(again.end(), old.begin(), old.end());
   }
   stage_entries(then.top, again);
@@ -215,7 +217,7 @@ void Undo::drop(const fs::path& place) {
   files.pop_back();
 }
 
-void Undo::save() {
+void Undo::save(const UndoRecord* undone) {
   each_in_parallel(tasks_for(written_.size()), written_, wait_for_disk);
   if (!record_->connection_id) {
     attempt("changes", "What is staged isn't kept", [&] {
@@ -223,6 +225,11 @@ void Undo::save() {
       for (const KeptFile& it : record_->files) {
         const fs::path top = top_of(it.path);
         if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
+      }
+      std::map<fs::path, std::vector<NotedPath>> left;
+      for (const IndexThen& it : undone ? undone->indexes : std::vector<IndexThen>()) {
+        left[it.top] = it.entries;
+        for (const NotedPath& entry : it.entries) trees[it.top].emplace(path_of(entry.native()));
       }
       for (auto& [top, paths] : trees) {
         CheckpointSnapshot now{.workspace_path = top};
@@ -233,7 +240,8 @@ void Undo::save() {
                                     now.git_head.value_or(""),
                                     now.git_branch.value_or("HEAD"),
                                     now.under_way,
-                                    {entries.begin(), entries.end()}});
+                                    {entries.begin(), entries.end()},
+                                    left[top]});
       }
     });
   }
@@ -334,7 +342,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
       return true;
     });
   }
-  undo->save();
+  undo->save(&record);
   put_each(
       changes, machine.get(), [&](const Return* it) { return it->file->existed; },
       [&](Return* it) {

@@ -928,6 +928,22 @@ TEST_F(RollbackTest, LeavesNothingStagedThatWasRejected) {
   EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 
+TEST_F(RollbackTest, KeepsStagedWhatTheUserHasStagedOfARejectedFile) {
+  work.write("f", "1\n2\n3\n4\n");
+  work.commit();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const FileState before = look(work / "f");
+  work.write("f", "agent\n2\n3\n4\n");
+  record(0, {"f", before, look(work / "f")});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  work.write("f", "agent\n2\n3\nuser\n");
+  work.git({"add", "f"});
+  ReviewStore all{sessions, nullptr, &checkpoints};
+  OpenReview review = all.open(all.scope_of(scope()));
+  reject_file(review, id, "f");
+  EXPECT_EQ(work.git({"show", ":f"}), "1\n2\n3\nuser");
+}
+
 // His notes would be in the way of the next merge.
 TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   for (const char* const name : {"notes", "staged before"}) work.write(name, "user's");
@@ -949,9 +965,11 @@ TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   const std::string undo_id = reject_session(review, id, false).undo_id;
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "staged before\nstaged since");
   EXPECT_EQ(work.git({"show", ":staged before"}), "user's");
-  undo(review, id, undo_id, events);
+  const auto undone = undo(review, id, undo_id, events);
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}),
             "new\nnotes\npart/file\nstaged before\nstaged since");
+  undo(review, id, undone.undo_id, events);
+  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "staged before\nstaged since");
 }
 
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.

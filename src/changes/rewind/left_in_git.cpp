@@ -193,4 +193,21 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
   }
 }
 
+void tidy_index(const std::map<fs::path, FileState>& stood,
+                std::map<std::string, std::string>& left) {
+  const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
+    std::map<fs::path, TakenBack> taken;
+    StagedBefore before;
+    for (const auto& [place, then] : stood) {
+      const FileState now = look(place);
+      const fs::path top = top_of(place);
+      if (top.empty() || is_same(now, then)) continue;
+      taken[place] = {{{place, now, then}}, then};
+      if (now.exists) before.emplace(place, staged_as_it_is(top, place));
+    }
+    if (!unstage(taken, before).empty()) throw Failure("Lines collide");
+  });
+  if (!is_done) left.emplace("git index", "What went may still be staged");
+}
+
 }  // namespace brask

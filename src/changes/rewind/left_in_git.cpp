@@ -16,6 +16,7 @@
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
@@ -45,15 +46,30 @@ bool is_back(const RetiredWork& work, const std::string& path, const std::string
   });
 }
 
+// The files that commits have changed since, or in which they have settled a conflict.
+FilePaths committed_since(const RetiredWork& work) {
+  FilePaths files;
+  const auto then = work.former_head();
+  if (!then) return files;
+  const std::string names = git_bytes(work.workspace, {"diff-tree", "-r", "-z", "--name-only",
+                                                       "--no-renames", *then, "HEAD", "--"});
+  for (const std::string_view path : split_records(names)) files.emplace(path);
+  for (const CheckpointFileRecord& it : work.moments.front().files) {
+    if (it.in_conflict) files.insert(it.path);
+  }
+  return files;
+}
+
 // Whoever has staged anything since has decided on it.
 StagedThen staged_then(const RetiredWork& work, const std::map<std::string, std::string>& left) {
   StagedThen then;
   std::map<std::string_view, const CheckpointFileRecord*> all;
   for (const CheckpointFileRecord& it : work.moments.back().files) all.emplace(it.path, &it);
+  const FilePaths committed = committed_since(work);
   for (const FilePast& past : staged_pasts_of(work)) {
     const std::string &path = past.path(), &now = past.changes.back().after.text;
     // No commit goes back, and a file that stays in conflict isn't settled.
-    if (now.empty() ? work.former_head().has_value()
+    if (now.empty() ? committed.contains(path)
                     : now == CheckpointFileRecord::kConflict && left.contains(path)) {
       continue;
     }
@@ -175,6 +191,23 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
   if (!is_done) {
     left.emplace("git index", "Git couldn't change it, so what went may still be staged");
   }
+}
+
+void tidy_index(const std::map<fs::path, FileState>& stood,
+                std::map<std::string, std::string>& left) {
+  const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
+    std::map<fs::path, TakenBack> taken;
+    StagedBefore before;
+    for (const auto& [place, then] : stood) {
+      const FileState now = look(place);
+      const fs::path top = top_of(place);
+      if (top.empty() || is_same(now, then)) continue;
+      taken[place] = {{{place, now, then}}, then};
+      if (now.exists) before.emplace(place, staged_as_it_is(top, place));
+    }
+    if (!unstage(taken, before).empty()) throw Failure("Lines collide");
+  });
+  if (!is_done) left.emplace("git index", "What went may still be staged");
 }
 
 }  // namespace brask

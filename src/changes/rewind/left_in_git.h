@@ -1,6 +1,7 @@
 // What the turns that go have left in git beside commits: branches, and what is staged.
 #pragma once
 
+#include <filesystem>
 #include <map>
 #include <string>
 #include <vector>
@@ -21,5 +22,9 @@ std::map<std::string, std::string> changed_branches(const RetiredWork& work);
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 std::map<std::string, std::string>& left,
                 const std::map<std::string, std::string>& renamed = {});
+// The same where there are no checkpoints, by what `stood` at the places of files that have gone
+// back. What was staged as that is staged as they are now.
+void tidy_index(const std::map<std::filesystem::path, FileState>& stood,
+                std::map<std::string, std::string>& left);
 
 }  // namespace brask

@@ -234,7 +234,7 @@ TEST_F(Restore, LeavesAloneWhatWasLeftOut) {
 // Git tells nothing of what happens to these, so nobody may believe that all is as it was.
 TEST_F(Restore, NamesWhatHasChangedUnseen) {
   for (const char* name : {"marked", "marked_too", "seen"}) work.write(name, "one");
-  work.write(".gitignore", "dist/\nidle/\n");
+  work.write(".gitignore", "dist/\nidle/\n*.log\n");
   work.commit();
   for (const char* name : {"dist/page", "idle/page"}) work.write(name, "one");
   work.git({"update-index", "--assume-unchanged", "marked", "marked_too"});
@@ -252,12 +252,12 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
     ASSERT_EQ(::stat((work / "seen").c_str(), &seen), 0);
   } while (seen.st_ctim.tv_sec * 1000 + seen.st_ctim.tv_nsec / 1'000'000 <=
            static_cast<std::int64_t>(then.captured_at_ms));
-  for (const char* name : {"marked", "inner/file", "back\\slash", "dist/page"}) {
+  for (const char* name : {"marked", "inner/file", "back\\slash", "dist/page", "new.log"}) {
     work.write(name, "two");
   }
   const auto done = since(then);
   EXPECT_EQ(plan_restore(done).restored, (std::vector<std::string>{"back\\slash", "seen"}));
-  EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "marked"}));
+  EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "marked", "new.log"}));
 }
 
 // The user has changed it since. Where nobody knows whose doing the edit has found, that stays.
@@ -801,6 +801,24 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     EXPECT_EQ(in_shell(look), files) << command;
     EXPECT_EQ(in_shell(staged), index) << command;
   }
+}
+
+// Nobody else may have that text any more.
+TEST_F(Restore, StagesAgainWhatACommitHasLeftOut) {
+  for (const char* name : {"prices", "page"}) work.write(name, "1");
+  work.commit();
+  work.write("prices", "staged");
+  work.git({"add", "prices"});
+  work.write("prices", "later");
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(20));
+  work.git({"reset", "-q"});
+  work.write("page", "2");
+  work.git({"commit", "-q", "-m", "2", "page"});
+  const auto done = since(then);
+  RestorePlan plan = plan_restore(done);
+  tidy_index(done, plan.restored, plan.left);
+  EXPECT_EQ(work.git({"show", ":prices"}), "staged");
 }
 
 // Another chat has staged it and gone back since. The next commit would delete the file.

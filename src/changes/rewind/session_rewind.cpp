@@ -24,6 +24,7 @@
 #include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_names.h"
+#include "changes/review/file_state.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/parked_again.h"
 #include "changes/review/perhaps_his.h"
@@ -495,6 +496,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   done.head_then = files.work.former_head();
   const CancelShield shield;
   const fs::path& workspace = files.work.workspace;
+  std::map<fs::path, FileState> stood;  // where no checkpoint has it
+  if (files.work.moments.empty()) {
+    for (const fs::path& it : places) stood.emplace(it, look(it));
+  }
   Parked parked;
   try {
     // What is parked comes first: the files that go back may be the only ones that still have it,
@@ -529,6 +534,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   lock.reset();
   const std::vector<std::string> gone_back = done.files();
   tidy_index(files.work, gone_back, done.left, files.plan.renamed);
+  tidy_index(stood, done.left);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", [&] { step(); });

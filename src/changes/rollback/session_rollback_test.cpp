@@ -1073,6 +1073,14 @@ TEST_P(WithoutCheckpoints, LeavesOtherBranchesAlone) {
   EXPECT_EQ(after_rollback_to("t0"), "0");
 }
 
+// The user's next commit would have them.
+TEST_P(WithoutCheckpoints, LeavesNoEditsStaged) {
+  edit(0, "Write", "0", "1");
+  work.git({"add", "part/file"});
+  EXPECT_EQ(after_rollback_to("t0"), "0");
+  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "");
+}
+
 TEST_P(WithoutCheckpoints, TakesBackWhatIsAccepted) {
   const auto scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place});
   const auto accept = [&] {

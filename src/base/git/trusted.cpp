@@ -149,8 +149,7 @@ bool is_of_the_user(const fs::path& place) { return look_at(place).stx_uid == ::
 
 // To git that list is about owners alone: with "*" on it, it still says nothing of what he unpacks.
 bool is_named_by_the_user(const fs::path& place) {
-  return (is_listed(place.native()) && !fs::exists(note_of_safe(place))) ||
-         (!is_of_the_user(place) && is_listed("*"));
+  return is_listed(place.native()) && !fs::exists(note_of_safe(place));
 }
 
 bool is_refused_by_git(const GitDirectories& git) {
@@ -227,7 +226,7 @@ std::optional<fs::path> strange_part(const GitDirectories& git) {
   if (!is_trusted(git)) return git.top;
   for (const std::string& name : submodules_in(git.own)) {
     std::error_code error;
-    const fs::path named = git.top.native() + '/' + name;
+    const fs::path named = fs::canonical(git.top, error).native() + '/' + name;
     const fs::path place = fs::canonical(named, error);  // git goes behind no link
     const auto inner = place == named ? named_directories(place) : std::nullopt;
     const bool is_there = inner && inner->top == place && fs::exists(inner->own, error);

@@ -60,10 +60,8 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
       for (const fs::path& noted : linked_trees(repository)) {
         const fs::path tree = today(noted);
         const auto git = fs::exists(tree / ".git", error) ? named_directories(tree) : std::nullopt;
-        if (!git) {
-          is_all &= !fs::exists(tree, error);  // git would link whatever folder lies there now
-          continue;
-        }
+        is_all &= git || !fs::exists(tree, error);  // git would link whatever folder is there
+        if (!git) continue;
         // In a copy of a repository the trees are those of the other one.
         const fs::path own = today(fs::weakly_canonical(git->own, error));
         if (is_within(fs::weakly_canonical(own, error), fs::canonical(repository, error))) {

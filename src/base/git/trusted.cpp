@@ -48,19 +48,24 @@ bool is_written_here(const fs::path& index) {
                                            moment_of(file.stx_mtime), moment_of(file.stx_ctime)});
 }
 
+// Whether ".git" leads to a repository that has another working tree.
+bool is_of_another_tree(const GitDirectories& git) {
+  if (git.own == git.top) return false;
+  if (git.own == git.shared) return first_tree(git.own).value_or(git.top) != git.top;
+  const auto linked = linked_top(git.own);
+  return !linked || git.own.parent_path() != git.shared / "worktrees" ||
+         (fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
+}
+
 // Whether git has worked with the files there, on this machine: the index has their numbers on the
 // disk, and the moments at which they got there. Whoever packs a repository doesn't know these.
 bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    // Whatever says so here, it may belong to another tree.
-    const auto linked = linked_top(git.own);
-    const fs::path named = linked ? fs::weakly_canonical(*linked) : fs::path();
-    const bool is_its_own = named.empty()
-                                ? git.own == git.top / ".git" || git.own.filename() != ".git"
-                                : named == git.top || !fs::exists(named);
-    if (!is_its_own || !std::ranges::all_of(index_files(git.own), is_written_here)) return false;
+    if (is_of_another_tree(git) || !std::ranges::all_of(index_files(git.own), is_written_here)) {
+      return false;
+    }
     bool is_known = false, has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
@@ -144,8 +149,7 @@ bool is_of_the_user(const fs::path& place) { return look_at(place).stx_uid == ::
 
 // To git that list is about owners alone: with "*" on it, it still says nothing of what he unpacks.
 bool is_named_by_the_user(const fs::path& place) {
-  return (is_listed(place.native()) && !fs::exists(note_of_safe(place))) ||
-         (!is_of_the_user(place) && is_listed("*"));
+  return is_listed(place.native()) && !fs::exists(note_of_safe(place));
 }
 
 bool is_refused_by_git(const GitDirectories& git) {
@@ -168,15 +172,6 @@ bool lends_programs(const GitDirectories& git) {
     const fs::path hooks = fs::weakly_canonical(git.top / line);
     return is_within(hooks, git.top) && fs::exists(hooks);
   });
-}
-
-// Whether ".git" leads to a repository that has another working tree.
-bool is_of_another_tree(const GitDirectories& git) {
-  if (git.own == git.top) return false;
-  if (git.own == git.shared) return first_tree(git.own).value_or(git.top) != git.top;
-  const auto linked = linked_top(git.own);
-  return !linked || git.own.parent_path() != git.shared / "worktrees" ||
-         (fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
 }
 
 GitDirectories without_links(const GitDirectories& git) {
@@ -231,7 +226,7 @@ std::optional<fs::path> strange_part(const GitDirectories& git) {
   if (!is_trusted(git)) return git.top;
   for (const std::string& name : submodules_in(git.own)) {
     std::error_code error;
-    const fs::path named = git.top.native() + '/' + name;
+    const fs::path named = fs::canonical(git.top, error).native() + '/' + name;
     const fs::path place = fs::canonical(named, error);  // git goes behind no link
     const auto inner = place == named ? named_directories(place) : std::nullopt;
     const bool is_there = inner && inner->top == place && fs::exists(inner->own, error);

@@ -248,6 +248,7 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
   EXPECT_FALSE(is_open("whole"));
   for (const std::string part : {"whole", "whole/inner", "whole/inner2"}) {
     EXPECT_EQ(strange_part(*named_directories(outside / "whole")), outside / part);
+    EXPECT_EQ(strange_part(*named_directories(outside / "whole/.")).has_value(), true);
     trust(outside / "whole");
   }
   EXPECT_EQ(strange_part(*named_directories(outside / "whole")), std::nullopt);

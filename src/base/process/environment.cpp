@@ -16,9 +16,12 @@ Environment own_environment() {
     const std::size_t end = text.find('=');
     if (end != text.npos) environment.emplace(text.substr(0, end), text.substr(end + 1));
   }
-  // An empty one would mean the directory in which a program starts.
-  environment.erase("PATH");
-  if (std::string path = own_search_path(); !path.empty()) environment["PATH"] = std::move(path);
+  // An empty place, or none at all, would mean the directory in which a program starts.
+  for (const char* name : {"PATH", "LD_LIBRARY_PATH"}) {
+    const auto found = environment.extract(name);
+    std::string places = found.empty() ? "" : only_whole_places(found.mapped());
+    if (!places.empty()) environment[name] = std::move(places);
+  }
   return environment;
 }
 

@@ -8,7 +8,8 @@ namespace brask {
 
 using Environment = std::map<std::string, std::string>;
 
-// Ours, as it is now, with own_search_path() as PATH.
+// Ours, as it is now. Programs and libraries are found in whole places alone, as
+// only_whole_places() has them.
 Environment own_environment();
 
 // Has programs take texts for UTF-8 where nothing says in which language they are, as when no

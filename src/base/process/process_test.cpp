@@ -127,6 +127,10 @@ TEST(Run, TakesNoProgramOfTheProjectForTheUsers) {
   const Command command{
       .program = "sh", .arguments = {"-c", "echo ours | cat"}, .directory = project.path()};
   EXPECT_EQ(run(command).text, "ours\n");
+  // As where nothing was set before, and somebody adds a place.
+  ::setenv("LD_LIBRARY_PATH", ":/opt/lib", 1);
+  EXPECT_EQ(own_environment().at("LD_LIBRARY_PATH"), "/opt/lib");
+  ::unsetenv("LD_LIBRARY_PATH");
   ::setenv("PATH", path.c_str(), 1);
 }
 

@@ -64,10 +64,11 @@ std::map<std::string, std::string> still_parked(const fs::path& workspace, const
   const Parked all = parked_in(workspace);
   for (std::size_t at = 0; at < all.size(); ++at) {
     if (!without_parked({all[at]}, parked).empty()) continue;
-    const std::string place = "stash@{" + std::to_string(all.size() - 1 - at) + "}";
-    reasons.emplace(
-        "git stash: " + all[at].substr(all[at].find('\t') + 1),
-        "A command has parked it, and it stays there. \"git stash drop " + place + "\" removes it");
+    // What doesn't go back, such as ignored files, may be nowhere else.
+    reasons.emplace("git stash: " + all[at].substr(all[at].find('\t') + 1),
+                    fill_in("A command has parked it, and it stays there. \"git stash show -u "
+                            "stash@{{}}\" tells what it has, before you drop it",
+                            all.size() - 1 - at));
   }
   return reasons;
 }

@@ -39,6 +39,14 @@ constexpr const char* kPerhapsMore =
     "It comes back as it was last seen, and somebody else may have changed it since";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
+// Whether a folder has got its name after the last of its files.
+bool has_moved_since_filled(const fs::path& folder) {
+  struct stat status;
+  if (::stat(folder.c_str(), &status) != 0) return false;
+  const auto &moved = status.st_ctim, &filled = status.st_mtim;
+  return std::pair(moved.tv_sec, moved.tv_nsec) > std::pair(filled.tv_sec, filled.tv_nsec);
+}
+
 // All that is in a folder, but for folders.
 std::set<std::string> files_below(const fs::path& folder) {
   std::set<std::string> files;
@@ -609,18 +617,28 @@ class Planner {
     }
   }
 
-  // What the turns have only moved stays: what is older than they are, and what somebody else has
-  // saved before. So does the only text that is left of a file which doesn't go back.
+  // What the turns have only moved stays: what is older than they are, what somebody else has saved
+  // before, and what he had put into a folder when it was moved. So does the only text that is left
+  // of a file which doesn't go back.
   void keep_what_was_there() {
     if (work_.moments.empty()) return;
     const std::uint64_t begin = work_.moments.front().captured_at_ms;
     std::set<std::string> known, missing, saved;
+    std::set<fs::path> moved;  // folders around files that were elsewhere before
+    const auto has_come = [&](const std::string& path) {
+      for (fs::path at = fs::path(path).parent_path(); moved.insert(at).second && !at.empty();) {
+        at = at.parent_path();
+      }
+    };
     for (const FilePast& past : pasts_) {
       const FileThen& then = past.changes.front().before;
       const auto change = changes_.find(then.path);
       const bool is_back = past.changes.back().after.text == then.text ||
                            (change != changes_.end() && change->second.content);
       if (then.exists()) (is_back ? known : missing).insert(then.text);
+      if (std::ranges::any_of(past.changes, &PastChange::is_move)) {
+        has_come(past.path());
+      }
     }
     std::erase_if(missing, [&](const std::string& it) { return known.contains(it); });
     for (const auto& [path, edits] : work_.edits) {
@@ -636,22 +654,37 @@ class Planner {
         saved.insert(text);
       }
     }
+    const auto is_older = [&](const fs::path& place) {
+      const std::uint64_t born = born_at(place);
+      return born != 0 && born + kClockTick < begin;
+    };
+    const auto is_moved_by_others = [&](const PastChange& it) { return it.is_move() && !goes(it); };
+    std::vector<std::string> made;
     for (const FilePast& past : pasts_) {
       const std::string path = past.path(), &text = past.changes.back().after.text;
-      if (past.changes.front().before.exists() || !goes(path) ||
-          (known.contains(text) && !missing.contains(text))) {
-        continue;
-      }
-      // Edits are on record with other digests than checkpoints have.
+      if (past.changes.front().before.exists()) continue;
       const fs::path place = work_.workspace / path;
+      if (is_older(place)) has_come(path);
+      if ((known.contains(text) && !missing.contains(text)) || !goes(path)) continue;
+      // Edits are on record with other digests than checkpoints have.
       const std::string digest = digest_at(place);
       const bool is_only_one = missing.contains(text) || missing.contains(digest);
       if (known.contains(digest) && !is_only_one) continue;
-      const std::uint64_t born = born_at(place);
-      const bool is_older = born != 0 && born + kClockTick < begin;
       std::error_code error;
-      if (saved.contains(digest) || ((is_only_one || is_older) && !fs::is_empty(place, error))) {
+      if (saved.contains(digest) ||
+          ((is_only_one || is_older(place)) && !fs::is_empty(place, error))) {
         leave(path, kHasMoved);
+      } else if (std::ranges::none_of(past.changes, is_moved_by_others)) {
+        made.push_back(path);
+      }
+    }
+    for (const std::string& path : made) {
+      for (fs::path folder = fs::path(path).parent_path(); !folder.empty();
+           folder = folder.parent_path()) {
+        const fs::path place = work_.workspace / folder;
+        if (moved.contains(folder) && is_older(place) && has_moved_since_filled(place)) {
+          leave(path, kHasMoved);
+        }
       }
     }
   }

@@ -1225,9 +1225,8 @@ TEST_F(Restore, KeepsWhatWasMovedOutOfAnIgnoredFolder) {
   EXPECT_EQ(plan.removed, std::vector<std::string>{"album/index"});
 }
 
-// He saves files in folders while a command runs that moves them a moment later. One is on record,
-// and the other may be the command's.
-TEST_F(Restore, KeepsOrNamesWhatTheUserHasPutIntoAFolderThatMoves) {
+// He saves a file in a folder while a command runs that moves it a moment later, or right before.
+TEST_F(Restore, KeepsWhatTheUserHasPutIntoAFolderThatMoves) {
   for (const char* name : {"docs/a", "drafts/a"}) work.write(name, name);
   work.commit();
   sleep_for(std::chrono::milliseconds(20));
@@ -1249,14 +1248,13 @@ TEST_F(Restore, KeepsOrNamesWhatTheUserHasPutIntoAFolderThatMoves) {
   RetiredWork done = since(then);
   done.others["drafts/his"] = step;
   const RestorePlan plan = plan_restore(done);
-  EXPECT_EQ(std::ranges::count(plan.beside, "handbook/in/his", &ChangeBeside::path), 1);
   RetiredWork later = done;
   later.unseen.front().begin = saved + 3 * kClockTick;
   EXPECT_TRUE(plan_restore(later).left.contains("handbook/in/his"));
   apply(plan);
   FilePaths left;
   for (const auto& [path, text] : files_of(work.path())) left.insert(path);
-  EXPECT_THAT(left, testing::ElementsAre("docs/a", "drafts/a", "old/his"));
+  EXPECT_THAT(left, testing::ElementsAre("docs/a", "drafts/a", "handbook/in/his", "old/his"));
 }
 
 // The user has saved something there before a checkpoint could tell when the command was done.

@@ -58,7 +58,8 @@ FilePaths unseen_changes(const RetiredWork& work) {
       return time > begin && !is_on_record(changed) &&
              (!is_busy || work.ran_unseen(time - kClockTick, time));
     };
-    const bool is_gone = was_there && !is_there(place) && !is_on_record(place);
+    // Of a folder that comes back some may have been too large to keep.
+    const bool is_gone = was_there && !is_there(place) && !work.edits.contains(path);
     if (is_gone || is_written(place, counts)) names.insert(path);
   };
   for (const CheckpointOmission& it : then.omissions) add(it.path, true);

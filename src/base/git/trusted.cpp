@@ -106,7 +106,8 @@ bool is_new(const fs::path& repository) {
   }
   const std::string rest = R"([^\\\x00-\x1f]*\n)";
   const std::string own =
-      R"(\[(core|user|commit)\]\n|\t(repositoryformatversion|filemode|bare|logallrefupdates|gpgsign) = \w+\n)";
+      R"(\[(core|user|commit|pull)\]\n|\t(repositoryformatversion|filemode|bare|logallrefupdates|)"
+      R"(ignorecase|precomposeunicode|symlinks|autocrlf|gpgsign|rebase|ff) = \w+\n)";
   const std::string server =
       R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|\w+@[\w.-]+:))" + rest + R"(\tfetch = )" +
       rest + R"((\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";

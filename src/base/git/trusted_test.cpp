@@ -86,7 +86,8 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
             "git config core.pager less",
             "long"},
            {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
-            "user.email a@b; mkdir .git/refs/brask",
+            "user.email a@b; git config pull.rebase true; git config core.autocrlf input; mkdir "
+            ".git/refs/brask",
             "new"},
            {"mkdir ../first; cd ../first; git init -q; git remote add origin ssh://host/x; git "
             "config branch.my/main.remote origin; git config branch.my/main.merge "

@@ -79,14 +79,13 @@ int run_daemon(bool memory_upkeep) {
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
   record_half_written(roots);
-  const bool trusts_known = keep_trust_in(roots.user_data_dir / "trusted_repositories");
+  keep_trust_in(roots.user_data_dir / "trusted_repositories");
   TreeInTheMaking::keep_records_in(roots.user_data_dir / "unfinished_trees");
 
   const EventBus events(4096);
   Lifecycle lifecycle;
   Router router;
   Services services(roots, events);
-  if (trusts_known) visit_workspaces(services.workspaces, trust);
   Capabilities capabilities(services);
   connect_services(lifecycle, services);
   register_commands(router, lifecycle.ending, services);

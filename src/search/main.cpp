@@ -18,8 +18,7 @@
 int main(int count, char** arguments) {
   // Whoever reads no more of the output makes writes fail, and doesn't kill the program.
   ::signal(SIGPIPE, SIG_IGN);
-  brask::keep_trust_in(brask::StorageRoots::from_env().user_data_dir / "trusted_repositories",
-                       false);
+  brask::keep_trust_in(brask::StorageRoots::from_env().user_data_dir / "trusted_repositories");
   using namespace brask::search;
   const Command root{.name = "quarrix",
                      .about = "Repository search server and daemon tooling",

@@ -85,6 +85,24 @@ bool has_worked(const GitDirectories& git) {
   });
 }
 
+// Whether its settings say no more than how files lie, who the user is and where a server is: who
+// speaks with one looks at that himself.
+bool has_plain_settings(const fs::path& repository) {
+  const std::string rest = R"([^\\\x00-\x1f]*\n)";
+  const std::string own =
+      R"(\[(core|user|commit|pull|receive)\]\n|\t(repositoryformatversion|filemode|bare|)"
+      R"(logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|gpgsign|rebase|ff|)"
+      R"(sharedrepository|denyNonFastforwards) = \w+\n)";
+  const std::string server =
+      R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|file:///|\w+@[\w.-]+:|\.{0,2}/))" + rest +
+      R"((\tfetch = )" + rest +
+      R"()?(\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
+  static const auto& plain =
+      *new std::regex("(" + own + R"(|\t(name|email|signingkey) = )" + rest + "|" + server + ")*");
+  const auto settings = readable_file(repository / "config", 1 << 12);
+  return settings && std::regex_match(*settings, plain);
+}
+
 // Whether it is as "git init" has made it, or "git clone" where there was nothing yet, with no more
 // than the user's name and a server. We may have left a folder.
 bool is_new(const fs::path& repository) {
@@ -104,17 +122,7 @@ bool is_new(const fs::path& repository) {
       return false;
     }
   }
-  const std::string rest = R"([^\\\x00-\x1f]*\n)";
-  const std::string own =
-      R"(\[(core|user|commit|pull)\]\n|\t(repositoryformatversion|filemode|bare|logallrefupdates|)"
-      R"(ignorecase|precomposeunicode|symlinks|autocrlf|gpgsign|rebase|ff) = \w+\n)";
-  const std::string server =
-      R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|\w+@[\w.-]+:))" + rest + R"(\tfetch = )" +
-      rest + R"((\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
-  static const auto& harmless =
-      *new std::regex("(" + own + R"(|\t(name|email|signingkey) = )" + rest + "|" + server + ")*");
-  const auto settings = readable_file(repository / "config", 1 << 12);
-  return settings && std::regex_match(*settings, harmless);
+  return has_plain_settings(repository);
 }
 
 // Whether git has linked the working tree to the first one of a trusted repository, or has it as a
@@ -158,8 +166,8 @@ bool is_refused_by_git(const GitDirectories& git) {
          !is_listed(git.top.native());
 }
 
-// Whether git, as the user has set it up for all projects, would start what this one brings: hooks
-// from a folder there, or what a filter loads, such as a module of Python.
+// Whether git, as the user has set it up for all projects, could start what this one brings: hooks
+// of his own run the checks of each, and "python -m" loads a filter from there.
 bool lends_programs(const GitDirectories& git) {
   constexpr const char* kPrograms =
       R"(^(core\.hookspath|filter\..*\.(clean|smudge|process)|merge\..*\.driver)$)";
@@ -168,11 +176,20 @@ bool lends_programs(const GitDirectories& git) {
       {.shell_path = false});
   return std::ranges::any_of(split_lines(found.text), [&](std::string_view line) {
     const std::string_view name = take_until(' ', line);
-    if (name != "core.hookspath")
-      return line.find(' ') != line.npos && !line.starts_with("git-lfs ");
-    const fs::path hooks = fs::weakly_canonical(git.top / line);
-    return is_within(hooks, git.top) && fs::exists(hooks);
+    return name == "core.hookspath" ? line != "/dev/null"  // our own
+                                    : line.find(' ') != line.npos && !line.starts_with("git-lfs ");
   });
+}
+
+// Whether git could start any for somebody who pushes there.
+bool has_programs(const GitDirectories& git) {
+  const fs::path hooks = git.own / "hooks";
+  const bool has_hooks =
+      fs::exists(hooks) && std::ranges::any_of(fs::directory_iterator(hooks), [](const auto& it) {
+        return it.path().extension() != ".sample";
+      });
+  return has_hooks || git.own != git.shared || fs::exists(git.own / "commondir") ||
+         !has_plain_settings(git.own) || lends_programs(git);
 }
 
 GitDirectories without_links(const GitDirectories& git) {
@@ -212,7 +229,9 @@ bool is_trusted(const GitDirectories& named, Trusted how) try {
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;
   const bool is_noted = !notes().empty() && fs::exists(notes() / name);
-  if (is_noted || has_worked(git) || is_named_by_the_user(git.top) || is_linked(git)) {
+  const bool is_named = !is_noted && is_named_by_the_user(git.top);
+  if (is_named) note_safe_directory(git.top);  // another one may lie there later
+  if (is_noted || is_named || has_worked(git) || is_linked(git)) {
     note(git);
     return true;
   }
@@ -243,21 +262,17 @@ std::optional<fs::path> strange_server(std::string_view address, const fs::path&
   const std::string place = fs::weakly_canonical(from / address);
   for (const fs::path& at : {fs::path(place), fs::path(place + ".git")}) {
     const auto found = fs::exists(at) ? nearest_repository(at) : std::nullopt;
-    auto strange = found && is_within(found->top, at) ? strange_part(*found) : std::nullopt;
-    if (strange) return strange;
+    if (!found || !is_within(found->top, at) || is_trusted(*found)) continue;
+    if (has_programs(*found)) return found->top;
   }
   return std::nullopt;
 }
 
-bool keep_trust_in(const fs::path& directory, bool makes_it) {
-  std::error_code error;
-  const bool is_new = !fs::exists(directory, error);
-  if (is_new && !makes_it) return false;
+void keep_trust_in(const fs::path& directory) {
   attempt("git", "Nobody notes which repositories are trusted", [&] {
     make_private_directory(directory);
     notes() = directory;
   });
-  return is_new;
 }
 
 void note_safe_directory(const fs::path& directory) {

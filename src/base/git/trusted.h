@@ -25,18 +25,17 @@ bool is_trusted(const GitDirectories& git, Trusted how = Trusted::now);
 // git in each to see what has changed there.
 std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
 
-// The same for a server by its address, as git finds it from a directory: on this machine git works
-// in its repository as well.
+// The top of a repository on this machine that is a server by its address, as git finds it from a
+// directory, if git may not open it and could start a program for somebody who pushes there.
 std::optional<std::filesystem::path> strange_server(std::string_view address,
                                                     const std::filesystem::path& from);
 
 // Where it is noted, for nobody else. To be called once, while the process has one thread only. A
-// process without such a place finds out anew each time. The first daemon makes it, and hears that
-// there was none yet.
-bool keep_trust_in(const std::filesystem::path& directory, bool makes_it = true);
-// Notes it of the repository around a directory, or of its strange part: the user says so, or has
-// worked there before. Does nothing, and gives false, where ".git" leads to a repository that has
-// another working tree: the user would be asked about one, and mean the other.
+// process without such a place finds out anew each time.
+void keep_trust_in(const std::filesystem::path& directory);
+// Notes it of the repository around a directory, or of its strange part: the user says so. Does
+// nothing, and gives false, where ".git" leads to a repository that has another working tree: the
+// user would be asked about one, and mean the other.
 bool trust(const std::filesystem::path& directory);
 
 // Notes that git itself is to open what lies there now, whoever owns it. It says nothing of what

@@ -221,41 +221,37 @@ std::string working_tree_around(const std::string& path) {
   return found ? found->top.native() : path;
 }
 
-// Git works in the repository of a server that is a folder of this machine, and runs its hooks.
-void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote,
-                           bool is_push) {
+// Git runs the hooks of a server that is a folder of this machine.
+void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote) {
   const std::string known = git.text("Failed to list Git remotes", {"remote"});
   std::string meant = remote.value_or("");
   if (!remote) {
-    const char* format =
-        is_push ? "--format=%(push:remotename)" : "--format=%(upstream:remotename)";
-    meant = trim(git.run({"for-each-ref", format, "refs/heads/" + git.current_branch()}).text);
+    const std::string branch = "refs/heads/" + git.current_branch();
+    meant = trim(git.run({"for-each-ref", "--format=%(push:remotename)", branch}).text);
   }
   const auto tree = git.tree_around();
   for (const std::string_view name : split_lines(meant.empty() ? known : meant)) {
-    Texts look = {"remote", "get-url", "--all", std::string(name)};
-    if (is_push) look.insert(look.end() - 1, "--push");
-    const Output found = git.run(std::move(look));  // the branch may have an address of its own
+    const Output found = git.run({"remote", "get-url", "--all", "--push", std::string(name)});
+    // The branch may have an address of its own.
     for (const std::string_view address : split_lines(found.status.success() ? found.text : name)) {
       const auto strange = strange_server(address, tree ? tree->top.native() : git.directory());
       if (strange) PanelGit(*strange).text("Failed to open the remote", {"rev-parse"});
     }
   }
   // Git goes on to push what is new in submodules.
-  const bool goes_on =
-      is_push && tree &&
-      git.run({"config", "--get-regexp", R"(^(push\.recursesubmodules|submodule\.recurse)$)"})
-          .status.success();
-  for (const std::string& name : goes_on ? submodules_in(tree->own) : Texts()) {
+  const Output goes_on =
+      git.run({"config", "--get-regexp", R"(^(push\.recursesubmodules|submodule\.recurse)$)"});
+  if (!tree || !goes_on.status.success()) return;
+  for (const std::string& name : submodules_in(tree->own)) {
     const auto place = tree->top / name;
-    if (!is_missing(place / ".git")) refuse_strange_server(PanelGit(place), std::nullopt, true);
+    if (!is_missing(place / ".git")) refuse_strange_server(PanelGit(place), std::nullopt);
   }
 }
 
 // Where to push, or whence to pull.
 Texts remote_target(const PanelGit& git, const std::optional<std::string>& remote,
                     const std::optional<std::string>& branch, bool is_push) {
-  refuse_strange_server(git, remote, is_push);
+  if (is_push) refuse_strange_server(git, remote);
   if (!remote) {
     if (branch) throw Failure("A Git remote name is required with a branch");
     return {"--"};

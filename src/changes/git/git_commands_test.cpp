@@ -47,7 +47,6 @@ class GitCommandsTest : public testing::Test {
   std::string new_remote() const {
     const std::string remote = files_ / "remote.git";
     repository_.git({"clone", "-q", "--bare", ".", remote});
-    trust(remote);
     repository_.git({"remote", "add", "origin", remote});
     return remote;
   }
@@ -856,6 +855,28 @@ TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
   const std::string tree = repository_ / "tree";
   repository_.git({"-C", path, "worktree", "add", "-q", "--detach", tree});
   EXPECT_EQ(call("git_list_worktrees", {{"path", tree}}).array()->front()["path"], path);
+}
+
+// A server in a folder is the user's own, unless it has something to run.
+TEST_F(GitCommandsTest, PushToAFolder) {
+  const std::string server = files_ / "server.git";
+  repository_.git({"init", "-q", "--bare", server});
+  repository_.git({"remote", "add", "origin", server});
+  repository_.commit();
+  const Json main = {{"remote", "origin"}, {"branch", "main"}};
+  for (const char* command : {"git_push", "git_pull", "git_push"}) {
+    EXPECT_EQ(call(command, main)["success"], true) << command;
+    repository_.commit();
+  }
+  const std::string ran = files_ / "ran";
+  std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
+  ::chmod((server + "/hooks/post-receive").c_str(), 0700);
+  EXPECT_EQ(failure("git_push", main), "git_repository_untrusted: " + server);
+  EXPECT_EQ(call("git_pull", main)["success"], true);
+  EXPECT_FALSE(std::filesystem::exists(ran));
+  EXPECT_EQ(call("git_trust_repository", {{"path", server}})["state"], "trusted");
+  EXPECT_EQ(call("git_push", main)["success"], true);
+  EXPECT_TRUE(std::filesystem::exists(ran));
 }
 
 TEST_F(GitCommandsTest, TrustARepositoryOfSomebodyElse) {

@@ -110,8 +110,9 @@ bool is_new(const fs::path& repository) {
                                  "hooks",        "info",         "info/exclude", "objects",
                                  "objects/info", "objects/pack", "refs",         "refs/heads",
                                  "refs/tags",    "refs/brask"};
-  // Else git would look for one further up.
-  if (!readable_file(repository / "HEAD", 1 << 10).value_or("").starts_with("ref: refs/") ||
+  // Else git would look for one further up, or write the first commit to where the name leads.
+  static const auto& branch = *new std::regex(R"(ref: refs/heads/[\w/-]+(\.[\w/-]+)*\n)");
+  if (!std::regex_match(readable_file(repository / "HEAD", 1 << 10).value_or(""), branch) ||
       !fs::exists(repository / "objects/pack") || !fs::exists(repository / "refs/heads")) {
     return false;
   }

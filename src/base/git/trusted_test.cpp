@@ -131,6 +131,7 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
            {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"},
            {"mkdir ../h; cd ../h; git init -q; echo true > .git/hooks/post-checkout", "h"},
+           {"mkdir ../r; cd ../r; git init -q; echo ref: refs/heads/../../../x > .git/HEAD", "r"},
            {"mkdir ../i; cd ../i; git init -q; git remote add origin ext::sh", "i"},
            {"mkdir ../l; cd ../l; git init -q; git config branch.main.remote server", "l"},
            {"mkdir ../j; cd ../j; git init -q; printf '[user]\\n\\tname = a\\\\\\n' >> .git/config",

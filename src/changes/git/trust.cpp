@@ -5,6 +5,7 @@
 
 #include "base/git/git_error.h"
 #include "base/git/trusted.h"
+#include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 
@@ -84,6 +85,10 @@ Json trust_repository(const PanelGit& git) {
   if (!trust(git.directory())) {
     throw Failure("The \".git\" there leads to the repository of another folder: " + path);
   }
+  // Else git reads all that was unpacked or copied anew, each time that somebody looks.
+  attempt("git", "Git may go on to read all files of " + path, [&] {
+    git.run({"update-index", "-q", "--refresh"}, {.changes = true});
+  });
   report = trust_report(git);
   const auto tree = git.tree_around();
   // Another one may lie in there, and is asked about by itself.

@@ -543,14 +543,11 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   if (!machine) rejected.remarks = unstage_edits(files, review, noted);
   std::vector<ChangeBeside> beside;
   for (const auto& [place, file] : files) {
-    const bool was_gone = !file.present.exists && file.edits.back().after.exists;
     const std::pair<bool, const char*> remarks[] = {
         {file.has_collisions, "File '{}' is back, but for lines that somebody has changed since"},
         // Nobody knows whose that is, so it stays.
         {file.is_unclear && is_there(place),
-         "File '{}' is back, but for what a command may have written there beside others"},
-        {was_gone && file.wanted.exists,
-         "File '{}' is back. If somebody has moved it, its new place still has the changes"}};
+         "File '{}' is back, but for what a command may have written there beside others"}};
     bool is_whole = true;
     for (const auto& [is_so, remark] : remarks) {
       if (is_so) rejected.remarks.push_back(fill_in(remark, without_links(place).string()));

@@ -226,6 +226,8 @@ void note(const GitDirectories& git) {
 
 bool is_trusted(const GitDirectories& named, Trusted how) try {
   const GitDirectories git = without_links(named);
+  // Only a linked tree has its settings elsewhere. Somebody has unpacked that into this one.
+  if (git.own == git.top / ".git" && git.own != git.shared) return false;
   if (is_refused_by_git(git)) return false;
   const std::string name = name_of(git);
   if (known.lock()->contains(name)) return true;

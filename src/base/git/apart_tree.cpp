@@ -104,6 +104,9 @@ void follow_renamed_branch(const Places& at) {
 void replace_copies(const Places& at) {
   const fs::path objects = at.apart / "objects";
   if (!fs::is_directory(fs::symlink_status(objects))) return;
+  for (const fs::path& place : {at.apart / "refs", at.logs}) {  // what a link leads to isn't ours
+    own_place(at.shared, place.lexically_relative(at.shared));
+  }
   for (const auto& entry : fs::recursive_directory_iterator(objects)) {
     const fs::path kept = at.shared / "objects" / entry.path().lexically_relative(objects);
     if (entry.is_directory()) {

@@ -24,6 +24,7 @@ TEST(PerhapsHis, TellsAHandFromAProgram) {
            {{{"a", 3}, {"b", 3.1}, {"a", 8}}, "a b"},  // all that he has open
            {{{"started.log", 0.1}, {"notes", 9.7}, {"package-lock.json", 9.8}}, "notes"},
            {{{"a", 12.05}}, ""},
+           {{{"1", 5}, {"2", 5}, {"3", 5.1}, {"4", 5.1}, {"notes", 5.6}}, "notes"},
            {{{"started.log", 15.1}, {"notes", 19.9}}, "notes"},
            {formatter, "notes"}}) {
     std::vector<ChangeBeside> all;

@@ -97,7 +97,8 @@ void Connection::serve() {
   if (!searches_.empty()) outbox_->probe();
   finish_searches();
   outbox_->close();
-  next_of(writing_.end());
+  const auto won = wait_any(writing_.end(), outbox_->has_overflown());
+  if (won.index() == 1) throw AppError(AppError::Kind::io, kUnread);
   writing_.join();
   if (failure) std::rethrow_exception(failure);
 }

@@ -63,10 +63,10 @@ FilePaths unseen_changes(const RetiredWork& work) {
     if (is_gone || is_written(place, counts)) names.insert(path);
   };
   for (const CheckpointOmission& it : then.omissions) add(it.path, true);
-  for (const CheckpointSnapshot* const moment : {&then, &now}) {
-    for (const std::string& path : moment->ignored) {
-      if (!path.starts_with(".brask")) add(path, true, true);  // ours has the index for searching
-    }
+  FilePaths ignored(then.ignored.begin(), then.ignored.end());
+  ignored.insert(now.ignored.begin(), now.ignored.end());
+  for (const std::string& path : ignored) {
+    if (!path.starts_with(".brask")) add(path, true, true);  // ours has the index for searching
   }
   for (const CheckpointOmission& it : now.omissions) add(it.path, false);
   // Git tells nothing of files that the user has marked.

@@ -61,10 +61,9 @@ bool is_for_checkpoints(const std::string& path) {
 constexpr const char* kPart = "workspace_not_repository_root";
 constexpr const char* kUntrusted = "untrusted_repository";
 
-// Why a directory is no whole working tree of git; null when it is one.
-const char* fault_of(const fs::path& workspace) {
+// Why a directory is no whole working tree of git, by the nearest repository; null when it is one.
+const char* fault_of(const fs::path& workspace, const std::optional<GitDirectories>& git) {
   constexpr const char* kNoTree = "not_a_git_workspace";
-  const auto git = nearest_repository(workspace);
   std::error_code error;
   if (!git || !fs::exists(git->own / "HEAD", error)) return kNoTree;
   if (strange_part(*git)) return kUntrusted;
@@ -413,7 +412,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
                   to_utf8(workspace.native()));
   }
   CheckpointSnapshot now{.workspace_path = to_utf8(workspace.native())};
-  if (const char* const fault = fault_of(workspace)) {
+  const auto git = nearest_repository(workspace);
+  if (const char* const fault = fault_of(workspace, git)) {
     now.unavailable_reason = fault;
     if (fault == kPart) note_git(now);
     return now;
@@ -430,7 +430,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   auto tracked = spawn([&] {
     if (limits.permissions) look_at_tracked_files(workspace, now);
   });
-  now.repository = named_directories(workspace)->shared;
+  now.repository = git->shared;
   const std::string format =
       git_setting(now.repository + "/config", "extensions", "objectformat").value_or("sha1");
   attempt("changes", "Git may forget what is parked",

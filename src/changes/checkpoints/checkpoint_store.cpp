@@ -14,7 +14,6 @@
 #include "base/files/saved_document.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/file_lists.h"

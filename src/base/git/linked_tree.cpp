@@ -142,8 +142,9 @@ std::vector<fs::path> linked_trees(const fs::path& shared) {
 }
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
-  const auto found = git_directories(directory);
-  if (!found || found->is_first()) return std::nullopt;
+  const auto found = named_directories(directory);
+  // Trust takes a run of git in a new repository, and lists ask for each of their entries.
+  if (!found || found->is_first() || !is_trusted(*found)) return std::nullopt;
   const auto first = first_tree(found->shared);
   return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;
 }

@@ -221,6 +221,15 @@ std::string working_tree_around(const std::string& path) {
   return found ? found->top.native() : path;
 }
 
+// Whether git goes on to push what is new in submodules, since the user has told it so.
+bool pushes_submodules(const PanelGit& git) {
+  const Output set =
+      git.run({"config", "--get-regexp", R"(^(push\.recursesubmodules|submodule\.recurse)$)"});
+  return std::ranges::any_of(split_lines(set.text), [](std::string_view line) {
+    return line != "submodule.recurse false";  // so we have it ourselves whenever we look
+  });
+}
+
 // Git runs the hooks of a server that is a folder of this machine.
 void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote) {
   const std::string known = git.text("Failed to list Git remotes", {"remote"});
@@ -238,10 +247,8 @@ void refuse_strange_server(const PanelGit& git, const std::optional<std::string>
       if (strange) PanelGit(*strange).text("Failed to open the remote", {"rev-parse"});
     }
   }
-  // Git goes on to push what is new in submodules.
-  const Output goes_on =
-      git.run({"config", "--get-regexp", R"(^(push\.recursesubmodules|submodule\.recurse)$)"});
-  if (!tree || !goes_on.status.success()) return;
+  // Git may go on to push what is new in submodules.
+  if (!tree) return;
   for (const std::string& name : submodules_in(tree->own)) {
     const auto place = tree->top / name;
     if (!is_missing(place / ".git")) refuse_strange_server(PanelGit(place), std::nullopt);
@@ -343,7 +350,9 @@ GitAction push(const PanelGit& git, const Json& params) {
   if (force == true) arguments.emplace_back("--force-with-lease");
   // Some branch may have a submodule where one of these lies, and git would push from there as
   // well.
-  if (!strange_repositories(git).empty()) arguments.emplace_back("--recurse-submodules=no");
+  if (pushes_submodules(git) && !strange_repositories(git).empty()) {
+    arguments.emplace_back("--recurse-submodules=no");
+  }
   const Texts target = remote_target(git, remote, branch, true);
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);

@@ -414,8 +414,9 @@ class Day:
         assert answer["status"] == "completed", answer
         left = {agent.place / it for it in answer.get("unrestoredFiles", [])}
         self.note("user", "goes back in", agent.name, "before", sorted(gone), "-> left", answer.get("unrestoredReasons"))
-        named = words_in("".join(text for path, text in files_in(agent.place).items() if path in left))
-        self.told |= {(word, path) for path, text in files_in(agent.place).items() if path in left for word in words_in(text)}
+        told = {(word, path) for path, text in files_in(agent.place).items() if path in left for word in words_in(text)}
+        named = {word for word, _ in told}
+        self.told |= told
         self.fates |= {it: "open" for it in gone & named if self.fates[it] == "refused"}
         self.refuse(gone - named)
         again = [it for gone_turn, _ in agent.turns[at:] for it in agent.taken.pop(gone_turn, [])]

@@ -18,8 +18,6 @@
 
 namespace brask {
 
-namespace {}  // namespace
-
 AgentTurn::AgentTurn(const ExternalParts& parts, KeyedMutex<std::string>& gates,
                      AgentSession& session, const AgentPlace& place,
                      const std::shared_ptr<RunningTurn>& running, AgentPrompt said, BegunTurn begun)

@@ -119,7 +119,7 @@ class TerminalSession {
   Guarded<State> state_;
   std::atomic<bool> has_shell_integration_ = false;
   FairMutex writing_;
-  std::uint64_t typed_at_ = 0;  // of who writes, when that was noted
+  std::uint64_t typed_at_ = 0;  // when a key was noted last; of who writes
   Watched<std::uint64_t> interrupts_;
   Watched<bool> stopping_;  // somebody wants the shell to end
   Watched<bool> closed_;    // the terminal takes nothing more

@@ -5,11 +5,11 @@
 #include <span>
 
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/shown_files.h"
 #include "agent/workspace/written_path.h"
 #include "base/text/escaped.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "base/text/wildcard.h"
 
 namespace brask {

@@ -4,7 +4,6 @@
 #include <array>
 #include <iterator>
 #include <set>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -12,9 +11,6 @@
 #include "agent/permission/programs.h"
 #include "agent/workspace/file_search.h"
 #include "base/async/cancel.h"
-#include "base/git/run_git.h"
-#include "base/text/fill_in.h"
-#include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "settings/secret_places.h"
 

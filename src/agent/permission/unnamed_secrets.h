@@ -1,6 +1,6 @@
 // Files that are called like secrets, and that nobody has named: who looks for the label "Password"
 // doesn't mean the passwords of a customer. So searches show nothing from them, and the user hears
-// before they are shown or leave the machine by the way.
+// before they are shown by the way.
 #pragma once
 
 #include <filesystem>

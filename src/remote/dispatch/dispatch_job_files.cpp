@@ -1,7 +1,6 @@
 #include "remote/dispatch/dispatch_job_files.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <filesystem>
 

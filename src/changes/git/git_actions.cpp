@@ -247,8 +247,7 @@ void refuse_strange_server(const PanelGit& git, const std::optional<std::string>
       if (strange) PanelGit(*strange).text("Failed to open the remote", {"rev-parse"});
     }
   }
-  // Git may go on to push what is new in submodules.
-  if (!tree) return;
+  if (!tree || !pushes_submodules(git)) return;
   for (const std::string& name : submodules_in(tree->own)) {
     const auto place = tree->top / name;
     if (!is_missing(place / ".git")) refuse_strange_server(PanelGit(place), std::nullopt);

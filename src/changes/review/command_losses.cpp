@@ -45,12 +45,12 @@ void look_at(const fs::path& file, const fs::file_status& status, Place& place,
              std::vector<Place>& places) {
   std::error_code error;
   if (fs::is_regular_file(status)) {
-    if (::access(file.c_str(), R_OK) != 0 || fs::file_size(file, error) > kMostBytes) {
+    const std::uintmax_t size = fs::file_size(file, error);  // the largest when nobody can tell
+    if (::access(file.c_str(), R_OK) != 0 || size > kMostBytes) {
       places.push_back({.path = file, .loss = place.loss, .can_be_kept = false});
       return;
     }
-    place.size += fs::file_size(file, error);
-    place.can_be_kept &= !error;
+    place.size += size;
   } else if (!fs::is_symlink(status)) {
     return;  // such as a socket
   }

@@ -304,8 +304,8 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
                                        const TurnSteps& noted) {
   std::map<fs::path, TakenBack> taken;
   for (const auto& [place, it] : files) {
-    taken.emplace(place, TakenBack{it.edits, it.present});
-    for (const fs::path& name : it.names) taken.emplace(name, TakenBack{it.edits, it.present});
+    taken.try_emplace(place, it.edits, it.present);
+    for (const fs::path& name : it.names) taken.try_emplace(name, it.edits, it.present);
   }
   // The index may have it by an earlier name still.
   for (const TurnStep& it : noted.steps | std::views::reverse) {
@@ -321,27 +321,28 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
         staged.emplace(place, staged_as_it_is(top, place));
       }
       const auto &first = it.records.front()->turn_id, &last = it.records.back()->turn_id;
-      if (!first || !last || !review.checkpoints()) continue;
+      if (!first || !last) continue;
       changed[*first].insert(place);
       left[*last].insert(place);
     }
     // What the user has staged since the agent had done is his choice, but for the edits.
+    std::map<fs::path, std::set<std::string, std::less<>>> staged_now;  // by the trees
     for (auto& [turn, places] : left) {
-      const auto then =
-          review.checkpoints()->at_turn(noted.session_id, turn, TurnCheckpointBoundary::after_turn);
+      const auto then = review.at_turn(noted.session_id, turn, TurnCheckpointBoundary::after_turn);
       if (!then) continue;
       const fs::path top = then->workspace_path;
       for (const CheckpointFileRecord& it : then->files) {
         if (!it.in_index().empty()) places.erase(top / it.path);
       }
-      for (const std::string& path : staged_files(top, current_commit(top).value_or(""))) {
+      const auto [now, is_new] = staged_now.try_emplace(top);
+      if (is_new) now->second = staged_files(top, current_commit(top).value_or(""));
+      for (const std::string& path : now->second) {
         const bool is_his = places.contains(top / path) && is_there(top / path);
         if (is_his) staged.emplace(top / path, staged_as_it_is(top, top / path));
       }
     }
     for (const auto& [turn, places] : changed) {
-      const auto then = review.checkpoints()->at_turn(noted.session_id, turn,
-                                                      TurnCheckpointBoundary::before_turn);
+      const auto then = review.at_turn(noted.session_id, turn, TurnCheckpointBoundary::before_turn);
       if (then) staged.merge(give_back_staged(*then, places));
     }
   });
@@ -357,12 +358,8 @@ std::vector<std::string> unstage_edits(const Files& files, const OpenReview& rev
 // isn't staged any more either, unless others may have done it. `steps` are those of everybody.
 void unstage_others(const OpenReview& review, const TurnSteps& noted, const std::string& turn,
                     const std::vector<TurnSteps>& steps) {
-  const auto find = [&](TurnCheckpointBoundary boundary) {
-    const CheckpointStore* const all = review.checkpoints();
-    return all ? all->at_turn(noted.session_id, turn, boundary) : std::nullopt;
-  };
-  const auto before = find(TurnCheckpointBoundary::before_turn);
-  const auto after = find(TurnCheckpointBoundary::after_turn);
+  const auto before = review.at_turn(noted.session_id, turn, TurnCheckpointBoundary::before_turn);
+  const auto after = review.at_turn(noted.session_id, turn, TurnCheckpointBoundary::after_turn);
   if (!before || !after) return;
   const fs::path top = after->workspace_path;
   const std::uint64_t begin = before->captured_at_ms, end = after->captured_at_ms;
@@ -543,17 +540,18 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   if (!machine) rejected.remarks = unstage_edits(files, review, noted);
   std::vector<ChangeBeside> beside;
   for (const auto& [place, file] : files) {
-    const std::pair<bool, const char*> remarks[] = {
-        {file.has_collisions, "File '{}' is back, but for lines that somebody has changed since"},
-        // Nobody knows whose that is, so it stays.
-        {file.is_unclear && is_there(place),
-         "File '{}' is back, but for what a command may have written there beside others"}};
-    bool is_whole = true;
-    for (const auto& [is_so, remark] : remarks) {
-      if (is_so) rejected.remarks.push_back(fill_in(remark, without_links(place).string()));
-      is_whole &= !is_so;
+    const std::size_t said = rejected.remarks.size();
+    const auto say = [&](const char* what) {
+      rejected.remarks.push_back(fill_in(what, without_links(place).string()));
+    };
+    if (file.has_collisions) {
+      say("File '{}' is back, but for lines that somebody has changed since");
     }
-    rejected.has_whole |= is_whole;
+    // Nobody knows whose that is, so it stays.
+    if (file.is_unclear && is_there(place)) {
+      say("File '{}' is back, but for what a command may have written there beside others");
+    }
+    rejected.has_whole |= rejected.remarks.size() == said;
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
   rejected.perhaps_his = perhaps_his(beside, noted.steps);

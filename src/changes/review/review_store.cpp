@@ -418,6 +418,11 @@ bool OpenReview::is_same_file(const std::string& a, const std::string& b) const 
   if (a == b) return true;
   const auto name = [](std::string_view path) { return path.substr(path.rfind('/') + 1); };
   if (name(a) != name(b)) return false;
+  // Many files may be called "index.ts", and each is compared with all others.
+  const auto is_normal = [](std::string_view path) {
+    return path.starts_with('/') && path.find("//") == path.npos && path.find("/.") == path.npos;
+  };
+  if (is_normal(a) && is_normal(b)) return false;
   const fs::path root = index().workspace_path;
   return (root / a).lexically_normal() == (root / b).lexically_normal();
 }

@@ -62,8 +62,14 @@ struct Places {
   fs::path stash_log = logs / "stash";
 };
 
+// What a link leads to isn't ours. The folder of all logs may be one, and the user's.
+fs::path logs_of_apart(const fs::path& shared) { return own_place(shared / "logs/refs", kApart); }
+
 Places places_of(const GitDirectories& git) {
-  return {fs::canonical(git.own), fs::canonical(git.shared)};
+  Places at{fs::canonical(git.own), fs::canonical(git.shared)};
+  own_place(at.shared, at.stash.parent_path().lexically_relative(at.shared));
+  own_place(logs_of_apart(at.shared), at.own.filename());
+  return at;
 }
 
 std::string first_line(const fs::path& file) {
@@ -104,9 +110,6 @@ void follow_renamed_branch(const Places& at) {
 void replace_copies(const Places& at) {
   const fs::path objects = at.apart / "objects";
   if (!fs::is_directory(fs::symlink_status(objects))) return;
-  for (const fs::path& place : {at.apart / "refs", at.logs}) {  // what a link leads to isn't ours
-    own_place(at.shared, place.lexically_relative(at.shared));
-  }
   for (const auto& entry : fs::recursive_directory_iterator(objects)) {
     const fs::path kept = at.shared / "objects" / entry.path().lexically_relative(objects);
     if (entry.is_directory()) {
@@ -324,8 +327,7 @@ void forget_apart_trees(const fs::path& inside, const std::string& unwanted) {
   attempt("git", "Working trees that are gone leave something behind", [&] {
     const auto git = git_around(inside);
     if (!git) return;
-    const fs::path apart = own_place(git->shared, kApart),
-                   logs = own_place(git->shared, fs::path("logs/refs") / kApart);
+    const fs::path apart = own_place(git->shared, kApart), logs = logs_of_apart(git->shared);
     auto names = folders_in(apart);
     names.merge(folders_in(logs));
     for (const fs::path& name : names) {

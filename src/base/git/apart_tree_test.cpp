@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/files/entries_in.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
@@ -158,13 +159,26 @@ TEST_F(ApartTree, IsNoConcernOfTheUsers) {
 }
 
 // Whoever has put it there means other files.
-TEST_F(ApartTree, RemovesNothingBehindALink) {
-  const TemporaryDirectory elsewhere;
-  fs::create_directory(elsewhere / "photos");
-  fs::remove_all(project / ".git" / kApart);
-  fs::create_directory_symlink(elsewhere.path(), project / ".git" / kApart);
-  forget_apart_trees(project.path());
-  EXPECT_TRUE(fs::exists(elsewhere / "photos"));
+TEST_F(ApartTree, ChangesNothingBehindALink) {
+  for (const fs::path place :
+       {"brask-apart", "brask-apart/tree", "brask-apart/tree/refs", "logs/refs/brask-apart",
+        "logs/refs/brask-apart/tree", "refs/brask", "refs/brask/checkpoints", "logs/refs/brask"}) {
+    const TemporaryDirectory elsewhere;
+    fs::create_directory(elsewhere.path() / "photos");
+    const fs::path link = project / ".git" / place, before = tree.native() + ".before";
+    fs::create_directories(link);
+    fs::rename(link, before);
+    fs::create_directory_symlink(elsewhere.path(), link);
+    look_after_apart_tree(tree);
+    forget_apart_trees(project.path());
+    const std::string name = "refs/brask/checkpoints/x";
+    if (link.native().find("apart") == std::string::npos) {
+      EXPECT_ANY_THROW(git_bytes(project.path(), {"update-ref", name, "HEAD"}, {.changes = true}));
+    }
+    EXPECT_EQ(entries_in(elsewhere.path()), std::vector{elsewhere.path() / "photos"}) << place;
+    fs::remove(link);
+    fs::rename(before, link);
+  }
 }
 
 TEST_F(ApartTree, FollowsTheSettingsOfTheRepository) {

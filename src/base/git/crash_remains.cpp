@@ -186,7 +186,9 @@ void remove_locks(const fs::path& shared, Duration age) {
     if (lock.filename() == "index.lock") {
       const fs::path own = lock.parent_path();
       const auto top = own == shared ? first_tree(shared) : linked_top(own);
-      if (top) fill_emptied_files({*top, own, shared});
+      const auto tree = top ? git_directories(*top) : std::nullopt;
+      std::error_code error;
+      if (tree && fs::equivalent(tree->own, own, error)) fill_emptied_files(*tree);
     }
     fs::remove(lock);
   }

@@ -1,6 +1,7 @@
 #include "base/git/linked_tree.h"
 
 #include <algorithm>
+#include <iterator>
 #include <system_error>
 #include <utility>
 
@@ -123,7 +124,9 @@ std::optional<GitDirectories> nearest_repository(const fs::path& directory) {
     };
     // Git passes over a link ".git" that leads nowhere.
     if (fs::exists(at / ".git", error)) return named_directories(at);
-    if (has("HEAD") && (has("objects") || has("commondir"))) return GitDirectories{at, at, at};
+    if (has("HEAD") && (has("objects") || has("commondir"))) {
+      return GitDirectories{at, at, shared_by_all(settings_directory(at))};
+    }
     if (!at.has_relative_path()) return std::nullopt;
   }
 }
@@ -139,6 +142,19 @@ std::vector<fs::path> linked_trees(const fs::path& shared) {
     if (auto top = linked_top(own)) tops.push_back(*std::move(top));
   }
   return tops;
+}
+
+std::vector<fs::path> repositories_in(const fs::path& shared) {
+  std::vector<fs::path> found;
+  std::error_code error;
+  const bool is_repository = fs::exists(shared / "HEAD", error);
+  if (is_repository) found.push_back(shared);
+  // The names of submodules may have slashes.
+  for (const fs::path& it : entries_in(is_repository ? shared / "modules" : shared)) {
+    if (fs::is_directory(fs::symlink_status(it, error)))
+      std::ranges::move(repositories_in(it), std::back_inserter(found));
+  }
+  return found;
 }
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {

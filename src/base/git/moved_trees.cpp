@@ -14,17 +14,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The repository and those of its submodules, whose names may have slashes.
-void add_repositories(const fs::path& place, std::vector<fs::path>& repositories) {
-  std::error_code error;
-  const bool is_repository = fs::exists(place / "HEAD", error);
-  if (is_repository) repositories.push_back(place);
-  for (const fs::path& it : entries_in(is_repository ? place / "modules" : place)) {
-    const bool is_folder = fs::is_directory(fs::symlink_status(it, error));
-    if (is_folder) add_repositories(it, repositories);
-  }
-}
-
 // Git mends in both directions: what the first tree says of the others, and what they say of it.
 void repair(const fs::path& directory, const std::vector<fs::path>& trees) {
   std::vector<std::string> arguments = {"worktree", "repair"};
@@ -48,13 +37,8 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
     std::error_code error;
     // Where the repository of a linked tree has moved as well, that one mends both.
     if (!found || !fs::exists(found->own / "HEAD", error)) continue;
-    std::vector<fs::path> repositories;
-    if (found->is_first()) {
-      add_repositories(found->shared, repositories);
-    } else {
-      repositories.push_back(found->shared);
-    }
-    for (const fs::path& repository : repositories) {
+    for (const fs::path& repository :
+         found->is_first() ? repositories_in(found->shared) : std::vector{found->shared}) {
       std::vector<fs::path> trees;
       bool is_all = true;  // git mends all that it knows there
       for (const fs::path& noted : linked_trees(repository)) {

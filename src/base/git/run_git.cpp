@@ -7,6 +7,7 @@
 #include <system_error>
 
 #include "base/files/is_within.h"
+#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
@@ -109,6 +110,12 @@ void keep_to_looking(Command& command, const GitOptions& options, const Place& p
 Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
   place.refuse_pipes();
+  if (options.changes && place.repository) {
+    // Git would follow a link to write what we keep there.
+    for (const char* names : {"refs", "logs/refs"}) {
+      own_place(place.shared() / names, "brask/checkpoints");
+    }
+  }
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (options.runs != ItsPrograms::all) {

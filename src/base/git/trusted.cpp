@@ -11,6 +11,7 @@
 
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/private_directory.h"
@@ -35,26 +36,73 @@ fs::path& notes() {
   return directory;
 }
 
-// Whether git has written that file where it lies, for the user and on the disk that has his data.
-// What was unpacked has an older time than that, or one that is still to come; and what is a link
-// to the index of another repository is older than the folder around it.
-bool is_written_here(const fs::path& index) {
-  const Facts file = look_at(index), folder = look_at(index.parent_path()), data = look_at(notes());
-  const bool is_on_his_disk = data.stx_mode == 0 || (file.stx_dev_major == data.stx_dev_major &&
-                                                     file.stx_dev_minor == data.stx_dev_minor);
-  return is_on_his_disk && S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
-         file.stx_uid == ::geteuid() &&
-         std::ranges::is_sorted(std::array{moment_of(folder.stx_btime), moment_of(file.stx_btime),
-                                           moment_of(file.stx_mtime), moment_of(file.stx_ctime)});
-}
-
-// Whether ".git" leads to a repository that has another working tree.
+// Whether ".git" leads to a repository that has another working tree, or somebody has put a file
+// into one that leads git on to the settings of another.
 bool is_of_another_tree(const GitDirectories& git) {
-  if (git.own == git.top) return false;
-  if (git.own == git.shared) return first_tree(git.own).value_or(git.top) != git.top;
+  if (git.own == git.shared) {
+    return git.own != git.top && first_tree(git.own).value_or(git.top) != git.top;
+  }
   const auto linked = linked_top(git.own);
   return !linked || git.own.parent_path() != git.shared / "worktrees" ||
-         (fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
+         (git.own != git.top && fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
+}
+
+// Another one at the same place has another, but not one that is renamed. On a disk that doesn't
+// know when it was made it has one by its place.
+std::string name_of(const GitDirectories& git) {
+  const Facts status = look_at(git.own);
+  const bool has_birth = (status.stx_mask & STATX_BTIME) != 0;
+  const bool says_its_tree = git.own == git.top || git.own != git.shared || first_tree(git.own);
+  return sha256_hex((says_its_tree ? "" : git.top.native()) + '\n' +
+                    std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) +
+                    ' ' +
+                    (has_birth ? std::to_string(status.stx_btime.tv_nsec) : git.own.native()));
+}
+
+auto& known = *new Guarded<std::set<std::string>>;
+
+bool is_noted(const GitDirectories& git) {
+  const std::string name = name_of(git);
+  return known.lock()->contains(name) || (!notes().empty() && fs::exists(notes() / name));
+}
+
+void note(const GitDirectories& git) {
+  const std::string name = name_of(git);
+  known.lock()->insert(name);
+  if (notes().empty()) return;
+  attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(), [&] {
+    // Each checkpoint asks for it, and a new file waits for the disk.
+    if (!fs::exists(notes() / name)) create_file(notes() / name, "", kOwnerOnly);
+  });
+}
+
+// Git also works in the folder that all working trees share.
+GitDirectories all_of(const fs::path& repository) { return {repository, repository, repository}; }
+
+// On another disk than that with the user's data git may have worked for somebody else, unless it's
+// for a linked tree or a submodule: these lie inside of the repository to which they belong.
+bool is_at_home(const fs::path& own) {
+  const Facts here = look_at(own), data = look_at(notes());
+  if (data.stx_mode == 0 ||
+      (here.stx_dev_major == data.stx_dev_major && here.stx_dev_minor == data.stx_dev_minor)) {
+    return true;
+  }
+  for (fs::path at = own; at.has_relative_path();) {
+    if (is_noted(all_of(at = at.parent_path()))) return true;
+  }
+  return false;
+}
+
+// Whether git has written that index where it lies, for the user. What was unpacked has an older
+// time than that, or one that is still to come; and what is a link to the index of another
+// repository is older than what git has made first in this one.
+bool is_written_here(const fs::path& index) {
+  const Facts file = look_at(index), own = look_at(index.parent_path()),
+              objects = look_at(index.parent_path() / "objects");
+  const auto made = std::max(moment_of(own.stx_btime), moment_of(objects.stx_btime));
+  return S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_uid == ::geteuid() &&
+         std::ranges::is_sorted(std::array{made, moment_of(file.stx_btime),
+                                           moment_of(file.stx_mtime), moment_of(file.stx_ctime)});
 }
 
 // Whether git has worked with the files there, on this machine: the index has their numbers on the
@@ -63,9 +111,7 @@ bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    if (is_of_another_tree(git) || !std::ranges::all_of(index_files(git.own), is_written_here)) {
-      return false;
-    }
+    if (!std::ranges::all_of(index_files(git.own), is_written_here)) return false;
     bool is_known = false, has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
@@ -126,23 +172,6 @@ bool is_new(const fs::path& repository) {
   return has_plain_settings(repository);
 }
 
-// Whether git has linked the working tree to the first one of a trusted repository, or has it as a
-// submodule inside of one.
-bool is_linked(const GitDirectories& git) {
-  const auto around = named_directories(git.top.parent_path());
-  if (around && is_within(git.own, fs::weakly_canonical(around->shared) / "modules")) {
-    return first_tree(git.own) == git.top && is_trusted(*around, Trusted::for_good);
-  }
-  if (git.own.parent_path() != git.shared / "worktrees" || linked_top(git.own) != git.top) {
-    return false;
-  }
-  // What all its trees share is noted with each.
-  if (is_trusted({git.shared, git.shared, git.shared}, Trusted::for_good)) return true;
-  const auto first = first_tree(git.shared);
-  const auto found = first ? named_directories(*first) : std::nullopt;
-  return found && found->is_first() && is_trusted(*found, Trusted::for_good);
-}
-
 fs::path note_of_safe(const fs::path& directory) {
   return notes() / sha256_hex("safe " + directory.native());
 }
@@ -189,53 +218,24 @@ bool has_programs(const GitDirectories& git) {
       fs::exists(hooks) && std::ranges::any_of(fs::directory_iterator(hooks), [](const auto& it) {
         return it.path().extension() != ".sample";
       });
-  return has_hooks || git.own != git.shared || fs::exists(git.own / "commondir") ||
-         !has_plain_settings(git.own) || lends_programs(git);
+  return has_hooks || git.own != git.shared || !has_plain_settings(git.own) || lends_programs(git);
 }
 
 GitDirectories without_links(const GitDirectories& git) {
   return {fs::canonical(git.top), fs::canonical(git.own), fs::canonical(git.shared)};
 }
 
-// Another one at the same place has another, but not one that is renamed. On a disk that doesn't
-// know when it was made it has one by its place.
-std::string name_of(const GitDirectories& git) {
-  const Facts status = look_at(git.own);
-  const bool is_there = git.own == git.top || git.own.parent_path() == git.top;
-  const bool has_birth = (status.stx_mask & STATX_BTIME) != 0;
-  return sha256_hex((is_there ? "" : git.top.native()) + '\n' + std::to_string(status.stx_ino) +
-                    ' ' + std::to_string(status.stx_btime.tv_sec) + ' ' +
-                    (has_birth ? std::to_string(status.stx_btime.tv_nsec) : git.own.native()));
-}
-
-auto& known = *new Guarded<std::set<std::string>>;
-
-void note(const GitDirectories& git) {
-  // Git also works in the folder that all working trees share.
-  for (const std::string& name : {name_of(git), name_of({git.shared, git.shared, git.shared})}) {
-    known.lock()->insert(name);
-    if (notes().empty()) continue;
-    attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(), [&] {
-      // Each checkpoint asks for it, and a new file waits for the disk.
-      if (!fs::exists(notes() / name)) create_file(notes() / name, "", kOwnerOnly);
-    });
-  }
-}
-
 }  // namespace
 
 bool is_trusted(const GitDirectories& named, Trusted how) try {
   const GitDirectories git = without_links(named);
-  // Only a linked tree has its settings elsewhere. Somebody has unpacked that into this one.
-  if (git.own == git.top / ".git" && git.own != git.shared) return false;
-  if (is_refused_by_git(git)) return false;
-  const std::string name = name_of(git);
-  if (known.lock()->contains(name)) return true;
-  const bool is_noted = !notes().empty() && fs::exists(notes() / name);
-  const bool is_named = !is_noted && is_named_by_the_user(git.top);
+  if (is_of_another_tree(git) || is_refused_by_git(git)) return false;
+  if (is_noted(git)) return true;
+  const bool is_named = is_named_by_the_user(git.top);
   if (is_named) note_safe_directory(git.top);  // another one may lie there later
-  if (is_noted || is_named || has_worked(git) || is_linked(git)) {
+  if (is_named || (is_at_home(git.own) && has_worked(git))) {
     note(git);
+    note(all_of(git.shared));
     return true;
   }
   // More may come there, as long as somebody unpacks it. And a link may lead elsewhere by then.
@@ -291,7 +291,13 @@ bool trust(const fs::path& directory) {
     if (!meant) return;
     const GitDirectories git = without_links(*meant);
     is_opened = !is_of_another_tree(git);
+    const bool is_one_more = is_noted(all_of(git.shared));
     if (is_opened) note(git);
+    if (!is_opened || is_one_more) return;
+    for (const fs::path& repository : repositories_in(git.shared)) {
+      note(all_of(repository));
+      for (const fs::path& tree : entries_in(repository / "worktrees")) note(all_of(tree));
+    }
   });
   return is_opened;
 }

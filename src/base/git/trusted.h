@@ -11,13 +11,12 @@
 
 namespace brask {
 
-// Whether git may open it, since the user has said so, or one of these holds:
-// - Git has worked on this machine with the files that lie there, whoever has started it: the index
-//   has the moments at which they got there, to the nanosecond, and nobody knows these before.
-// - It is a working tree that git has linked to a trusted one, or a submodule inside of one.
-// That holds for good. So what has come from elsewhere with all its files is asked about once, also
-// a copy of the user's own. A new one, without anything in it, is trusted as long as it is new.
-// Never fails.
+// Whether git may open it, since the user has said so, or since git has worked on this machine with
+// the files that lie there, whoever has started it: the index has the moments at which they got
+// there, to the nanosecond, and nobody knows these before. That holds for good. So what has come
+// from elsewhere with all its files is asked about once, also a copy of the user's own. Linked
+// trees and submodules are judged as all others: somebody may have unpacked them into a trusted
+// repository. A new one, without anything in it, is trusted as long as it is new. Never fails.
 enum class Trusted { now, for_good };
 bool is_trusted(const GitDirectories& git, Trusted how = Trusted::now);
 
@@ -33,7 +32,8 @@ std::optional<std::filesystem::path> strange_server(std::string_view address,
 // Where it is noted, for nobody else. To be called once, while the process has one thread only. A
 // process without such a place finds out anew each time.
 void keep_trust_in(const std::filesystem::path& directory);
-// Notes it of the repository around a directory, or of its strange part: the user says so. Does
+// Notes it of the repository around a directory, or of its strange part: the user says so, or we
+// have made it. Its linked trees and submodules that lie there now are trusted with it. Does
 // nothing, and gives false, where ".git" leads to a repository that has another working tree: the
 // user would be asked about one, and mean the other.
 bool trust(const std::filesystem::path& directory);

@@ -70,11 +70,12 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
            {"git update-index --no-split-index; git sparse-checkout set --sparse-index b",
             "repository"},
            {"git sparse-checkout disable; git worktree add -q ../tree", "tree"},
-           {"git worktree add -q --no-checkout ../empty", "empty"},
            {"git clone -q . ../clone", "clone"},
            {"git clone -q --filter=blob:none file://$PWD ../partial", "partial"},
            {"git clone -q --separate-git-dir ../parts . ../apart", "apart"},
-           {"git -C ../apart worktree add -q --detach --no-checkout ../apart-tree", "apart-tree"},
+           {"git -C ../apart worktree add -q --detach ../apart-tree; mv ../apart-tree "
+            "../moved-tree",
+            "moved-tree"},
            {"mkdir ../disk; git clone -q . ../far; mv ../far/.git ../disk/g; ln -s ../disk/g "
             "../far/.git",
             "far"},
@@ -160,6 +161,35 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
   EXPECT_TRUE(is_open("other"));
 }
 
+// Somebody unpacks them into a repository of the user's, where git keeps its own, and no file that
+// was there is another one since.
+TEST_F(TrustTest, IsNotPassedOnToWhatIsPutIntoATrustedOne) {
+  sh("git clone -q . ../mine; cd ../mine; git worktree add -q ../tree; git submodule --quiet add "
+     "$OLDPWD part");
+  for (const auto& [unpacked, place] : std::vector<std::pair<std::string, std::string>>{
+           {"cp -r .git/worktrees/tree .git/worktrees/x; cp -r ../tree x; echo gitdir: "
+            "../.git/worktrees/x > x/.git; echo ../../../x/.git > .git/worktrees/x/gitdir",
+            "mine/x"},
+           {"cp -r .git/modules/part .git/modules/y; cp -r part y; echo gitdir: ../.git/modules/y "
+            "> "
+            "y/.git; git config -f .git/modules/y/config core.worktree ../../../y",
+            "mine/y"},
+           // Links to his files. They are the only names of these after he has gone on to work.
+           {"mkdir .git/info/objects .git/info/refs z; cp .git/HEAD .git/info; ln .git/index "
+            ".git/info; ln a z; echo gitdir: ../.git/info > z/.git; git config -f .git/info/config "
+            "core.worktree ../../z; sed -i s/1/9/ a; git add a",
+            "mine/z"},
+           {"echo ../../../y/.git > .git/modules/part/commondir", "mine/part"}}) {
+    sh("cd ../mine; " + unpacked);
+    EXPECT_FALSE(is_open(place)) << unpacked;
+  }
+  EXPECT_TRUE(is_open("tree"));
+  // A yes to one of them isn't for the others.
+  EXPECT_TRUE(trust(outside / "mine/y"));
+  EXPECT_TRUE(is_open("mine/y"));
+  EXPECT_FALSE(is_open("mine/x"));
+}
+
 // Who looks at a folder may do so while somebody still unpacks it.
 TEST_F(TrustTest, LastsForANewRepositoryAsLongAsItIsNew) {
   sh("git init -q ../new; git clone -q . ../mine; mkdir ../none ../mine/in");
@@ -188,6 +218,17 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   const TemporaryDirectory notes, home;
   keep_trust_in(notes.path());
   sh("touch b/HEAD; cp -a . ../copy; cp -a . ../second; cp -a . ../third");
+  sh("git clone -q . ../parts; cd ../parts; git submodule --quiet add $OLDPWD b/part; git worktree "
+     "add -q tree; cd ..; cp -a parts all; cd all; git -C tree rev-parse; echo "
+     "$PWD/tree/.git > .git/worktrees/tree/gitdir; echo gitdir: $PWD/.git/worktrees/tree > "
+     "tree/.git");
+  for (const char* part : {"all/b/part", "all/tree", "all"}) EXPECT_FALSE(is_open(part)) << part;
+  while (const auto part = strange_part(*named_directories(outside / "all"))) {
+    EXPECT_EQ(part, outside / "all");
+    trust(outside / "all");
+  }
+  sh("mv ../all ../moved");
+  for (const char* part : {"moved/b/part", "moved"}) EXPECT_TRUE(is_open(part)) << part;
   EXPECT_FALSE(is_open("copy"));
   // Nobody asks for that one who works in another, or makes one.
   const auto works = [&](std::vector<std::string> arguments) {

@@ -684,6 +684,7 @@ TEST_F(GitCommandsTest, ChangeTheIndexAsTheRequestsCame) {
 }
 
 TEST_F(GitCommandsTest, ReplaceNoFilesWhileSomebodySavesOne) {
+  repository_.write("a", "a");
   repository_.commit();
   repository_.git({"branch", "other"});
   repository_.git({"worktree", "add", "-q", files_ / "tree"});

@@ -7,6 +7,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
+#include "base/git/trusted.h"
 #include "base/json/json.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
@@ -84,8 +85,9 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     const std::string complaint = git_complaint(output);
     return complaint.empty() ? output.status.describe() : complaint;
   };
+  if (!added.status.success() && (was_there || is_missing(path + "/.git"))) return reason(added);
+  trust(path);  // it may have no files by which git's work there would show
   if (!added.status.success()) {
-    if (was_there || is_missing(path + "/.git")) return reason(added);
     // Git ends as its post-checkout hook does, when all is made already.
     const Output state = project_git(path, {"status", "--porcelain", "--untracked-files=no"});
     if (!state.status.success() || !state.text.empty()) {

@@ -92,6 +92,7 @@ TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {
 TEST(GitHead, IsWhatGitSays) {
   const TestRepository repository;
   EXPECT_EQ(resolve_git_head(repository.path()), std::nullopt);
+  repository.write("a", "1");
   const std::string first = repository.commit();
   EXPECT_EQ(resolve_git_head(repository.path()), first);
 

@@ -82,6 +82,7 @@ TEST(WorkPlace, IsNoOtherProjectWhereTheNamedOneIsUnknown) {
   const WorkspaceExtState written_down(workspace_ext_state_path(workspaces.roots()));
   const FileRouting routing(workspaces, written_down);
   const TestRepository repository;
+  repository.write("a", "1");
   repository.commit();
   const std::string project = open_workspace_path(workspaces, repository.path()).id;
   const std::string ann = create_assistant_workspace(workspaces, {.name = "Ann"}).id;

@@ -174,7 +174,8 @@ class KnownTexts {
 
 // Of files that are taken whatever the limits say.
 constexpr std::size_t kMostFiles = 50'000;
-constexpr std::uint64_t kSlack = 100;  // ms
+constexpr std::uint64_t kSlack = 100;    // ms
+constexpr std::size_t kMostTags = 2000;  // they are stored with each turn
 
 // Collects the files of a checkpoint, and writes them all with one run of git.
 class Capture {
@@ -415,7 +416,10 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   const auto git = nearest_repository(workspace);
   if (const char* const fault = fault_of(workspace, git)) {
     now.unavailable_reason = fault;
-    if (fault == kPart) note_git(now);
+    if (fault == kPart) {
+      note_git(now);
+      if (limits.permissions) note_names(now, kMostTags);
+    }
     return now;
   }
   now.looked_at_ms = change_time_from_now();
@@ -428,7 +432,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
                                {.may_fetch = false});
   });
   auto tracked = spawn([&] {
-    if (limits.permissions) look_at_tracked_files(workspace, now);
+    if (!limits.permissions) return;
+    look_at_tracked_files(workspace, now);
+    note_names(now, limits.all_since ? SIZE_MAX : kMostTags);
   });
   now.repository = git->shared;
   const std::string format =

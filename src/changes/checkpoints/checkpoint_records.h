@@ -125,9 +125,9 @@ struct CheckpointSnapshot {
   std::vector<CheckpointFileRecord> files;
   // Of all other files, if anybody has looked.
   std::optional<FilePermissions> permissions;
-  // Where each branch stood, if anybody has looked.
-  std::map<std::string, std::string> branches = {};
-  bool has_files_aside = false;  // these three lie in a file of their own; see file_lists.h
+  // Where each branch and each tag stood, if anybody has looked.
+  std::map<std::string, std::string> branches = {}, tags = {};
+  bool has_files_aside = false;  // these four lie in a file of their own; see file_lists.h
   std::vector<CheckpointOmission> omissions;
   // What git is to ignore, so that nothing of it is kept. Empty when that is too much.
   std::vector<std::string> ignored;
@@ -161,6 +161,7 @@ struct CheckpointSnapshot {
     f("files", it.files);
     f("permissions", it.permissions);
     f("branches", it.branches, omit_if(it.branches.empty()));
+    f("tags", it.tags, omit_if(it.tags.empty()));
     f("filesAside", it.has_files_aside, omit_if(!it.has_files_aside));
     f("omissions", it.omissions);
     f("ignored", it.ignored, omit_if(it.ignored.empty()));

@@ -19,12 +19,13 @@ namespace {
 struct FileList {
   std::vector<CheckpointFileRecord> files;
   std::optional<FilePermissions> permissions;
-  std::map<std::string, std::string> branches = {};
+  std::map<std::string, std::string> branches = {}, tags = {};
 
   static void fields(auto& f, auto& it) {
     f("files", it.files, required);
     f("permissions", it.permissions);
     f("branches", it.branches, omit_if(it.branches.empty()));
+    f("tags", it.tags, omit_if(it.tags.empty()));
   }
 };
 
@@ -41,11 +42,12 @@ void put_files_aside(const fs::path& directory, TurnCheckpointRecord& record) {
   constexpr std::size_t kFew = 20;
   CheckpointSnapshot& snapshot = record.snapshot;
   const std::size_t others = snapshot.permissions ? snapshot.permissions->others.size() : 0;
-  if (snapshot.files.size() + others + snapshot.branches.size() <= kFew) return;
+  const std::size_t names = snapshot.branches.size() + snapshot.tags.size();
+  if (snapshot.files.size() + others + names <= kFew) return;
   write_json_file(
       directory / "files" / name_of(record),
       FileList{std::exchange(snapshot.files, {}), std::exchange(snapshot.permissions, {}),
-               std::exchange(snapshot.branches, {})},
+               std::exchange(snapshot.branches, {}), std::exchange(snapshot.tags, {})},
       {kOwnerOnly});
   snapshot.has_files_aside = true;
 }
@@ -58,6 +60,7 @@ void load_files(const fs::path& directory, TurnCheckpointRecord& record) {
     snapshot.files = std::move(list->files);
     snapshot.permissions = std::move(list->permissions);
     snapshot.branches = std::move(list->branches);
+    snapshot.tags = std::move(list->tags);
     snapshot.has_files_aside = false;
   } else if (snapshot.has_files_aside) {
     throw Failure("The files of a checkpoint are lost: " + path.string() + " is gone");

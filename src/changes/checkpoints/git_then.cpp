@@ -9,6 +9,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -83,6 +84,18 @@ void note_git(CheckpointSnapshot& snapshot) {
   snapshot.git_head = take_until('\n', rest);
   snapshot.git_branch = trim(rest);
   if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
+}
+
+void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {
+  const Output told = run_git(
+      snapshot.workspace_path,
+      {"for-each-ref", "--format=%(objectname) %(refname:lstrip=1)", "refs/heads", "refs/tags"});
+  for (std::string_view line : split_lines(told.text)) {
+    const std::string_view id = take_until(' ', line);
+    const bool is_tag = take_until('/', line) == "tags";
+    (is_tag ? snapshot.tags : snapshot.branches).emplace(to_utf8(line), id);
+  }
+  if (snapshot.tags.size() > most_tags) snapshot.tags.clear();
 }
 
 std::string hindrance_in_git(const CheckpointSnapshot& then) {

@@ -2,6 +2,8 @@
 // merge. Files and the index of one moment mean something else at another.
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -15,6 +17,8 @@ std::vector<std::string> under_way_in(const std::filesystem::path& workspace);
 
 // Notes all of that in a snapshot as it is now, if its workspace is in git.
 void note_git(CheckpointSnapshot& snapshot);
+// The same of the branches and tags of its repository, without the tags if there are more.
+void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags = SIZE_MAX);
 
 // Why files can't become again what they were then, since git would make a wrong commit of them,
 // and what helps. Empty where they can.

@@ -213,12 +213,6 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
 
 void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot) {
   constexpr std::size_t kMost = 1000;
-  const std::string branches = git_bytes(
-      directory, {"for-each-ref", "--format=%(objectname) %(refname:short)", "refs/heads"});
-  for (std::string_view line : split_lines(branches)) {
-    const std::string_view commit = take_until(' ', line);
-    snapshot.branches.emplace(line, commit);
-  }
   // "H {path}": small letters and "S" are marks of the user's.
   const std::string files = git_bytes(directory, {"ls-files", "-v", "-z"});
   const Descriptor root(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));

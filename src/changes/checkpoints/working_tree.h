@@ -47,8 +47,8 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
 std::vector<std::filesystem::path> written_since(std::uint64_t moment,
                                                  const std::filesystem::path& directory);
 
-// Notes in a snapshot what git doesn't tell of the files in its index, after a look at each, and
-// where all branches stand. Throws GitError.
+// Notes in a snapshot what git doesn't tell of the files in its index, after a look at each. Throws
+// GitError.
 void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot);
 
 }  // namespace brask

@@ -64,11 +64,12 @@ std::map<std::string, std::string> still_parked(const fs::path& workspace, const
   const Parked all = parked_in(workspace);
   for (std::size_t at = 0; at < all.size(); ++at) {
     if (!without_parked({all[at]}, parked).empty()) continue;
-    // What doesn't go back, such as ignored files, may be nowhere else.
-    reasons.emplace("git stash: " + all[at].substr(all[at].find('\t') + 1),
-                    fill_in("A command has parked it, and it stays there. \"git stash show -u "
-                            "stash@{{}}\" tells what it has, before you drop it",
-                            all.size() - 1 - at));
+    // It may be the user's, or have what is nowhere else, such as ignored files.
+    const std::string entry = fill_in("stash@{{}}", all.size() - 1 - at);
+    reasons.emplace(fill_in("git {}: {}", entry, all[at].substr(all[at].find('\t') + 1)),
+                    fill_in("It was parked meanwhile, and is still there. \"git stash apply {}\" "
+                            "brings what it has",
+                            entry));
   }
   return reasons;
 }

@@ -21,7 +21,7 @@ Parked taken_from_stash(const std::vector<TurnStep>& steps,
 std::map<std::string, std::string> still_taken(const std::filesystem::path& workspace,
                                                const Parked& taken);
 
-// The same of what these commands have parked, and what is still there.
+// The same of what was parked while these commands ran, and is still there.
 std::map<std::string, std::string> still_parked(const std::filesystem::path& workspace,
                                                 const Parked& parked);
 

@@ -3,9 +3,9 @@
 #include <map>
 
 #include "base/crypto/hash.h"
-#include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/text/numbers.h"
+#include "base/text/or_os_error.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/store/compaction_cards.h"
@@ -129,10 +129,14 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
   }
   changes.push_back({.path = RetiredTurns::path(session_dir),
                      .content = [text = write_record_pretty(retired) + "\n"] { return text; }});
-  for (const fs::path& file : entries_in(session_dir / "snapshots")) {
-    const auto index = snapshot_index(file);
-    if (index && *index >= boundary) changes.push_back({file});
-  }
+  const fs::path snapshots = session_dir / "snapshots";
+  or_os_error("Cannot read " + snapshots.string(), [&] {
+    if (!fs::exists(snapshots)) return;
+    for (const fs::path& file : fs::directory_iterator(snapshots)) {
+      const auto index = snapshot_index(file);
+      if (index && *index >= boundary) changes.push_back({file});
+    }
+  });
   for (const fs::path& file : {session_dir / "turn-catalog.json", revert_journal(session_dir)}) {
     if (fs::exists(file)) changes.push_back({file});
   }

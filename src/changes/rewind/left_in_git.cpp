@@ -113,42 +113,54 @@ std::map<fs::path, TakenBack> taken_back(const RetiredWork& work, const FilePath
 
 }  // namespace
 
-std::map<std::string, std::string> changed_branches(const RetiredWork& work) {
-  std::map<std::string, std::string> changed;
-  const auto git = git_directories(work.workspace);
-  if (!git || work.moments.empty() || work.unseen.empty()) return changed;
-  const CheckpointSnapshot &then = work.moments.front(), &now = work.moments.back();
-  const auto tell = [&](const std::string& name, const char* what, const std::string& way_back) {
-    changed.emplace("git branch: " + name,
-                    fill_in("It was {}. \"git {}\" takes that back", what, way_back));
-  };
+Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& now,
+                      const RetiredWork& work) {
+  Reasons changed;
+  const auto git = git_around(work.workspace);
+  if (!git || now.branches.empty() || work.unseen.empty()) return changed;
   // That takes git's whole log, and mostly only the current branch has moved.
   std::optional<MadeCommits> made;
   const auto is_made = [&](const std::string& commit) {
     if (!made) made = work.made_by_commands();
     return made->contains(commit);
   };
-  const auto has_moved = [&](const std::string& name, const std::string& before,
+  const auto has_moved = [&](const std::string& branch, const std::string& before,
                              const std::string& after) {
-    const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / name);
-    if (before == after || !work.ran_unseen(moved, moved)) return false;
-    if (name != now.git_branch && is_made(after)) return true;
+    const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / branch);
+    if (!work.ran_unseen(moved, moved)) return false;
+    if (branch != now.git_branch && is_made(after)) return true;
     return !run_git(work.workspace, {"merge-base", "--is-ancestor", before, after})
                 .status.success();
   };
-  for (const auto& [name, before] : then.branches) {
-    const auto here = now.branches.find(name);
-    if (here != now.branches.end()) {
-      const std::string reset = name == now.git_branch ? "reset " : "branch -f " + name + " ";
-      if (has_moved(name, before, here->second)) tell(name, "moved", reset + before);
-    } else if (name == then.git_branch ||
-               std::ranges::count(std::views::values(now.branches), before) == 0) {
-      tell(name, "deleted or renamed", "branch " + name + " " + before);
+  using Names = std::map<std::string, std::string>;
+  const auto compare = [&](const std::string& kind, const Names& before, const Names& after) {
+    if (before.empty()) return;  // nobody has looked
+    const bool is_tag = kind == "tag";
+    const auto tell = [&](const std::string& name, const char* what, const std::string& way_back) {
+      changed.emplace(fill_in("git {}: {}", kind, name),
+                      fill_in("It was {}. \"git {}\" takes that back", what, way_back));
+    };
+    std::set<std::string> renamed;  // what new names stand for
+    for (const auto& [name, id] : after) {
+      if (before.contains(name)) continue;
+      renamed.insert(id);
+      if (is_made(id)) tell(name, "made", kind + (is_tag ? " -d " : " -D ") + name);
     }
-  }
-  for (const auto& [name, commit] : now.branches) {
-    if (!then.branches.contains(name) && is_made(commit)) tell(name, "made", "branch -D " + name);
-  }
+    for (const auto& [name, id] : before) {
+      const auto here = after.find(name);
+      if (here == after.end()) {
+        const bool is_told = !renamed.contains(id) || name == then.git_branch;
+        if (is_told) tell(name, "deleted or renamed", fill_in("{} {} {}", kind, name, id));
+      } else if (here->second != id && (is_tag || has_moved(name, id, here->second))) {
+        const bool is_current = !is_tag && name == now.git_branch;
+        // Where no checkpoint has its files, they have to come from that commit.
+        const char* const reset = then.checkpoint_commit ? "reset " : "reset --keep ";
+        tell(name, "moved", (is_current ? reset : fill_in("{} -f {} ", kind, name)) + id);
+      }
+    }
+  };
+  compare("branch", then.branches, now.branches);
+  compare("tag", then.tags, now.tags);
   return changed;
 }
 

@@ -1,4 +1,4 @@
-// What the turns that go have left in git beside commits: branches, and what is staged.
+// What the turns that go have left in git beside commits: branches and tags, and what is staged.
 #pragma once
 
 #include <filesystem>
@@ -6,14 +6,16 @@
 #include <string>
 #include <vector>
 
+#include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
 
 namespace brask {
 
-// The branches that commands of the turns have made, moved or deleted, by what a user may call
-// them, and how he takes that back. Commits on the current one take nothing away, and aren't told
-// here.
-std::map<std::string, std::string> changed_branches(const RetiredWork& work);
+// The branches and tags that commands of the turns have made, moved or deleted, by what a user may
+// call them, and how he takes that back. Commits on the current branch take nothing away, and
+// aren't told here.
+Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& now,
+                      const RetiredWork& work);
 
 // Gives the index back what it had of files of which the turns have staged something else, or
 // nothing. What others have staged of `files`, which have gone back, loses what went. Files that

@@ -1047,7 +1047,8 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
     sleep_for(std::chrono::milliseconds(20));
     in_shell(command);
     std::string all;
-    for (const auto& [name, reason] : changed_branches(since(then))) {
+    const RetiredWork done = since(then);
+    for (const auto& [name, reason] : changed_names(then, done.moments.back(), done)) {
       all += name + ": " + reason.substr(reason.find('"') + 1);
     }
     EXPECT_TRUE(told.empty() ? all.empty() : all.starts_with(told)) << command << ": " << all;

@@ -130,7 +130,9 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   for (const auto& [session, steps] : noted) {
     if (session == session_id) {
       std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
-      for (const TurnStep& it : steps) std::ranges::copy(it.parked, std::back_inserter(parked));
+      for (const TurnStep& it : steps) {
+        if (goes(it)) std::ranges::copy(it.parked, std::back_inserter(parked));
+      }
     }
     for (const std::string& it : contents_of(steps)) {
       const std::string digest = it.substr(content_of("").size());
@@ -273,7 +275,8 @@ bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
 MadeCommits RetiredWork::made_by_commands() const {
   // Git notes whole seconds. What a branch had before a command began wasn't made by that.
   std::map<std::string, std::uint64_t, std::less<>> there;  // since when at the latest
-  std::string known_ones = "^" + moments.front().git_head.value_or("HEAD") + "\n";
+  std::string known_ones =
+      "^" + (moments.empty() ? "HEAD" : moments.front().git_head.value_or("HEAD")) + "\n";
   for (const CheckpointSnapshot& moment : moments) {
     std::string question = known_ones, now;
     for (const auto& [name, commit] : moment.branches) {

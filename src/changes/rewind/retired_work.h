@@ -60,7 +60,7 @@ struct RetiredWork {
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
   // nobody's record, may be its doing.
   std::vector<Span> untold = {};
-  // What their commands have taken from the stash, and put there.
+  // What was taken from the stash while their commands ran, and put there.
   Parked unparked = {}, parked = {};
   // The edits of the turns by their files, in order; and those of other chats and the user.
   std::map<std::string, std::vector<TurnStep>> edits = {};

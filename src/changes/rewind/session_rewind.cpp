@@ -251,6 +251,20 @@ std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
   return names;
 }
 
+// Says what has become of the repository since, also if the workspace is only a part of it.
+void tell_of_git(const CheckpointSnapshot& then, const RetiredWork& work, GoneBack& done) {
+  CheckpointSnapshot now;
+  if (work.moments.empty()) {
+    now.workspace_path = then.workspace_path;
+    note_git(now);
+    note_names(now);
+  } else {
+    now = work.moments.back();
+  }
+  if (then.git_head != now.git_head) done.head_then = then.git_head;
+  done.left.merge(changed_names(then, now, work));
+}
+
 // Edits of turns that are gone aren't up for review any more.
 void forget_edits(ReviewStore& reviews, const std::string& session_id, const SessionScope& scope,
                   const TurnCut& cut, std::optional<std::uint64_t> files_since,
@@ -492,8 +506,11 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
   done.undo = files.undo;
-  done.left.merge(changed_branches(files.work));
-  done.head_then = files.work.former_head();
+  if (checkpoint && takes_files(request)) {
+    TurnCheckpointRecord then = *checkpoint;
+    has_files(checkpoint_index.parent_path(), then);
+    tell_of_git(then.snapshot, files.work, done);
+  }
   const CancelShield shield;
   const fs::path& workspace = files.work.workspace;
   std::map<fs::path, FileState> stood;  // where no checkpoint has it

@@ -1129,6 +1129,64 @@ TEST_P(WithoutCheckpoints, BringsNothingBackThatTheUserHasRemoved) {
   EXPECT_FALSE(fs::exists(work / "part/file"));
 }
 
+// No commit goes back, no branch, no tag, and nothing that was parked. Who does as the answer says
+// has all of it again.
+TEST_P(WithoutCheckpoints, TellsHowTheRepositoryGetsBackWhatItHad) {
+  const auto in_shell = [&](const std::string& line) {
+    const Output output = run({.program = "bash", .arguments = {"-ec", line}, .directory = place});
+    EXPECT_TRUE(output.status.success()) << line << output.errors;
+    return output.text;
+  };
+  in_shell(
+      "export GIT_{AUTHOR,COMMITTER}_NAME=A GIT_{AUTHOR,COMMITTER}_EMAIL=a@b; git tag v1; "
+      "git branch idea; echo 2 > $(git rev-parse --show-toplevel)/part/more; git add :/part; git "
+      "commit -qm 2; git tag -am Notes v2");
+  const std::string names = "git for-each-ref refs/heads refs/tags", before = in_shell(names);
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    in_shell(
+        "export GIT_{AUTHOR,COMMITTER}_NAME=A GIT_{AUTHOR,COMMITTER}_EMAIL=a@b; "
+        "for text in 1 2; do echo $text > $(git rev-parse --show-toplevel)/part/file; "
+        "git stash -q; done; git reset -q --hard HEAD~1; git branch -D idea; git tag -f v1 v2; "
+        "git tag -d v2");
+  }
+  work.write("part/file", "1");
+  record(0, {work / "part/file", {true, false, "0"}, {true, false, "1"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_TRUE(done["gitHeadThen"].text()) << write_json(done);
+  std::vector<std::string> told;
+  for (const auto& [member, reason] : *done["unrestoredReasons"].object()) {
+    const std::string name(member);
+    if (!name.starts_with("git ")) continue;
+    told.push_back(name.substr(0, name.find(": WIP")));
+    const std::string why(*reason.text());
+    const std::size_t begin = why.find('"') + 1;
+    const std::string line = why.substr(begin, why.find('"', begin) - begin);
+    if (line.starts_with("git stash")) {
+      EXPECT_THAT(line, testing::StartsWith("git stash apply"));
+    } else {
+      in_shell(line);
+    }
+  }
+  EXPECT_THAT(told, testing::ElementsAre("git branch: idea", "git branch: main", "git stash@{0}",
+                                         "git stash@{1}", "git tag: v1", "git tag: v2"));
+  EXPECT_EQ(in_shell(names), before);
+  EXPECT_EQ(in_shell("git status --porcelain :/part"), "");
+}
+
+// It goes with the turns, and may be all that the model would know of them.
+TEST_F(RollbackTest, RefusesWhereItCantReadWhatTheModelHad) {
+  save(0);
+  const fs::path session = *sessions.find_directory(id, scope()) / id;
+  std::ofstream(session / "snapshots") << "damaged";
+  EXPECT_THAT([&] { rewind("t0"); },
+              testing::ThrowsMessage<Failure>(testing::HasSubstr("Cannot read")));
+  EXPECT_TRUE(fs::exists(session / "turns/turn-0000.json"));
+}
+
 // The first turn has removed the file, and that was taken back.
 TEST_P(WithoutCheckpoints, KnowsAFileThatHasComeBack) {
   const auto run = [&](std::uint32_t index, const std::string& line) {

@@ -115,6 +115,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     for (const char* names : {"refs", "logs/refs"}) {
       own_place(place.shared() / names, "brask/checkpoints");
     }
+    if (options.runs == ItsPrograms::all) begin_work(*place.repository);
   }
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
@@ -149,8 +150,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
   const bool may_lack_files =
       place.repository &&
-      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos &&
-      is_trusted(*place.repository, Trusted::for_good);
+      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
   // To find renamed files git looks into old ones, which it may lack.
   if (!options.may_fetch && may_lack_files) {
     add_settings(environment, {{"status.renames", "false"}});

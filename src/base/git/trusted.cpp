@@ -23,6 +23,7 @@
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/lines.h"
+#include "base/text/percent_decoded.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -93,16 +94,20 @@ bool is_at_home(const fs::path& own) {
   return false;
 }
 
-// Whether git has written that index where it lies, for the user. What was unpacked has an older
-// time than that, or one that is still to come; and what is a link to the index of another
-// repository is older than what git has made first in this one.
-bool is_written_here(const fs::path& index) {
+// Whether git has written that file where it lies, for the user. What was unpacked has an older
+// time than that, or one that is still to come.
+bool is_written_here(const Facts& file) {
+  return S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_uid == ::geteuid() &&
+         std::ranges::is_sorted(std::array{moment_of(file.stx_btime), moment_of(file.stx_mtime),
+                                           moment_of(file.stx_ctime)});
+}
+
+// What is a link to the index of another repository is older than what git has made first in this.
+bool is_own_index(const fs::path& index) {
   const Facts file = look_at(index), own = look_at(index.parent_path()),
               objects = look_at(index.parent_path() / "objects");
   const auto made = std::max(moment_of(own.stx_btime), moment_of(objects.stx_btime));
-  return S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_uid == ::geteuid() &&
-         std::ranges::is_sorted(std::array{made, moment_of(file.stx_btime),
-                                           moment_of(file.stx_mtime), moment_of(file.stx_ctime)});
+  return is_written_here(file) && made <= moment_of(file.stx_btime);
 }
 
 // Whether git has worked with the files there, on this machine: the index has their numbers on the
@@ -111,7 +116,7 @@ bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
   const std::string tree = git.own.native() + '\n' + git.top.native();
   return known.get(tree, json_file_stamp(git.own / "index"), [&] {
-    if (!std::ranges::all_of(index_files(git.own), is_written_here)) return false;
+    if (!std::ranges::all_of(index_files(git.own), is_own_index)) return false;
     bool is_known = false, has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
@@ -132,7 +137,7 @@ bool has_worked(const GitDirectories& git) {
 }
 
 // Whether its settings say no more than how files lie, who the user is and where a server is: who
-// speaks with one looks at that himself.
+// pushes to one looks at that himself.
 bool has_plain_settings(const fs::path& repository) {
   const std::string rest = R"([^\\\x00-\x1f]*\n)";
   const std::string own =
@@ -149,8 +154,8 @@ bool has_plain_settings(const fs::path& repository) {
   return settings && std::regex_match(*settings, plain);
 }
 
-// Whether it is as "git init" has made it, or "git clone" where there was nothing yet, with no more
-// than the user's name and a server. We may have left a folder.
+// Whether it is as "git init" has made it here, or "git clone" where there was nothing yet, with no
+// more than the user's name and a server. We may have left a folder.
 bool is_new(const fs::path& repository) {
   constexpr std::array kParts = {"HEAD",         "config",       "description",  "branches",
                                  "hooks",        "info",         "info/exclude", "objects",
@@ -165,7 +170,9 @@ bool is_new(const fs::path& repository) {
   for (const auto& part : fs::recursive_directory_iterator(repository)) {
     const fs::path name = part.path().lexically_relative(repository);
     const bool is_sample = name.parent_path() == "hooks" && name.extension() == ".sample";
-    if (part.is_symlink() || (!is_sample && std::ranges::find(kParts, name) == kParts.end())) {
+    const Facts facts = look_at(part.path());
+    if ((!S_ISDIR(facts.stx_mode) && !is_written_here(facts)) ||
+        (!is_sample && std::ranges::find(kParts, name) == kParts.end())) {
       return false;
     }
   }
@@ -211,23 +218,13 @@ bool lends_programs(const GitDirectories& git) {
   });
 }
 
-// Whether git could start any for somebody who pushes there.
-bool has_programs(const GitDirectories& git) {
-  const fs::path hooks = git.own / "hooks";
-  const bool has_hooks =
-      fs::exists(hooks) && std::ranges::any_of(fs::directory_iterator(hooks), [](const auto& it) {
-        return it.path().extension() != ".sample";
-      });
-  return has_hooks || git.own != git.shared || !has_plain_settings(git.own) || lends_programs(git);
-}
-
 GitDirectories without_links(const GitDirectories& git) {
   return {fs::canonical(git.top), fs::canonical(git.own), fs::canonical(git.shared)};
 }
 
 }  // namespace
 
-bool is_trusted(const GitDirectories& named, Trusted how) try {
+bool is_trusted(const GitDirectories& named) try {
   const GitDirectories git = without_links(named);
   if (is_of_another_tree(git) || is_refused_by_git(git)) return false;
   if (is_noted(git)) return true;
@@ -240,9 +237,13 @@ bool is_trusted(const GitDirectories& named, Trusted how) try {
   }
   // More may come there, as long as somebody unpacks it. And a link may lead elsewhere by then.
   const bool is_there = git.own == git.top || git.own == git.top / ".git";
-  return how == Trusted::now && is_there && is_new(git.own) && !lends_programs(git);
+  return is_there && is_new(git.own) && !lends_programs(git);
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
+}
+
+void begin_work(const GitDirectories& git) {
+  if (is_trusted(git)) note(without_links(git));
 }
 
 std::optional<fs::path> strange_part(const GitDirectories& git) {
@@ -259,16 +260,22 @@ std::optional<fs::path> strange_part(const GitDirectories& git) {
 }
 
 std::optional<fs::path> strange_server(std::string_view address, const fs::path& from) {
-  constexpr std::string_view kFile = "file://";
-  if (address.starts_with(kFile)) address.remove_prefix(kFile.size());
-  if (address.find(':') < address.find('/')) return std::nullopt;  // on another machine
-  const std::string place = fs::weakly_canonical(from / address);
-  for (const fs::path& at : {fs::path(place), fs::path(place + ".git")}) {
-    const auto found = fs::exists(at) ? nearest_repository(at) : std::nullopt;
-    if (!found || !is_within(found->top, at) || is_trusted(*found)) continue;
-    if (has_programs(*found)) return found->top;
+  const bool is_url = address.starts_with("file://");
+  if (!is_url && address.find(':') < address.find('/')) return std::nullopt;  // on another machine
+  // Git takes no notice of the name of a machine there.
+  if (is_url) address.remove_prefix(std::min(address.find('/', 7), address.size()));
+  const std::string name = is_url ? percent_decoded(address) : std::string(address);
+  for (const char* ending : {"", ".git"}) {
+    const fs::path at = fs::weakly_canonical(from / (name + ending));
+    const auto found = fs::is_directory(at) ? nearest_repository(at) : std::nullopt;
+    const bool is_it = found && found->top == at;
+    if (is_it && is_trusted(*found)) {
+      begin_work(*found);
+      return std::nullopt;
+    }
+    if (is_it || (fs::exists(at) && !fs::is_directory(at))) return at;  // a file may lead anywhere
   }
-  return std::nullopt;
+  return from / name;
 }
 
 void keep_trust_in(const fs::path& directory) {

@@ -17,15 +17,18 @@ namespace brask {
 // from elsewhere with all its files is asked about once, also a copy of the user's own. Linked
 // trees and submodules are judged as all others: somebody may have unpacked them into a trusted
 // repository. A new one, without anything in it, is trusted as long as it is new. Never fails.
-enum class Trusted { now, for_good };
-bool is_trusted(const GitDirectories& git, Trusted how = Trusted::now);
+bool is_trusted(const GitDirectories& git);
+
+// For when somebody begins to work in a repository at the user's word, and doesn't only look: a new
+// one is his from then on, whatever is set up there. Never fails.
+void begin_work(const GitDirectories& git);
 
 // The top of a repository that git may not open, or of one of its submodules: git starts another
 // git in each to see what has changed there.
 std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
 
-// The top of a repository on this machine that is a server by its address, as git finds it from a
-// directory, if git may not open it and could start a program for somebody who pushes there.
+// The place of a server for somebody who is about to push there, by its address, as git finds it
+// from a directory: unless it's surely on another machine, or a repository that git may open.
 std::optional<std::filesystem::path> strange_server(std::string_view address,
                                                     const std::filesystem::path& from);
 

@@ -214,6 +214,44 @@ TEST_F(TrustTest, LastsForANewRepositoryAsLongAsItIsNew) {
   EXPECT_FALSE(is_open("linked"));
 }
 
+// Whoever packs a ".git" doesn't know the moment at which it gets there.
+TEST_F(TrustTest, LastsWhereTheUserHasBegunToWorkInANewOne) {
+  for (const char* later : {"git config core.hooksPath .husky", "git config pull.rebase true",
+                            "git commit -q --allow-empty -m Begin", "git fetch -q $OLDPWD"}) {
+    sh("rm -rf ../new ../copy; git init -q ../new; cp -a ../new ../copy");
+    EXPECT_FALSE(is_open("copy"));
+    EXPECT_TRUE(is_open("new"));
+    for (const char* place : {"new", "copy"}) {
+      run_git(outside / place, {"add", "-A"}, {.changes = true, .runs = ItsPrograms::all});
+      sh(std::string("cd ../") + place + "; " + later);
+    }
+    EXPECT_TRUE(is_open("new")) << later;
+    EXPECT_FALSE(is_open("copy")) << later;
+  }
+}
+
+// Git finds the server of an address in its own way, and runs the hooks there.
+TEST_F(TrustTest, LetsNobodyPushToAStrangeFolder) {
+  sh("git init -q --bare ../new.git; cp -a . ../other; echo gitdir: other/.git > ../file; ln -s "
+     "other ../link; mkdir ../none");
+  for (const auto& [address, strange] : std::vector<std::pair<std::string, std::string>>{
+           {"ssh://host/other", ""},
+           {"me@host:../other", ""},
+           {"../new", ""},
+           {"file://host" + outside.native() + "/n%65w.git", ""},
+           {"../other", "other"},
+           {"../link", "other"},
+           {"../link/.git", "other/.git"},
+           {"file://" + outside.native() + "/%6fther", "other"},
+           {"../file", "file"},
+           {"../none", "none"},
+           {"../missing", "missing"}}) {
+    const auto found = strange_server(address, work.path());
+    EXPECT_EQ(found ? found->lexically_normal() : "", strange.empty() ? "" : outside / strange)
+        << address;
+  }
+}
+
 TEST_F(TrustTest, IsGivenByTheUserOnce) {
   const TemporaryDirectory notes, home;
   keep_trust_in(notes.path());

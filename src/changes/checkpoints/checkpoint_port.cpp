@@ -10,6 +10,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -60,6 +61,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   }
   look_after_apart_tree(root_);
   if (boundary == Boundary::before_turn) {
+    if (const auto git = git_around(root_)) begin_work(*git);
     within(kLongestCapture, [&] { hide_links_to_ignored(root_); });
     forget_apart_trees(root_);
   }

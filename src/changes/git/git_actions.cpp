@@ -139,12 +139,13 @@ void refuse_staged_marks(const PanelGit& git, bool all = false) {
   if (!staged.empty()) refuse_marked(listed(git, std::move(look), staged));
 }
 
-// Those among the new files that the user hasn't trusted. Without paths this looks through the
-// whole working tree.
-Texts strange_repositories(const PanelGit& git, const Texts& paths = {}) {
+// Those among the new files that the user hasn't trusted, or also among those that git ignores.
+// Without paths this looks through the whole working tree.
+Texts strange_repositories(const PanelGit& git, const Texts& paths = {}, bool ignored = false) {
   const auto tree = git.tree_around();
   if (!tree) return {};
-  Texts look = {"ls-files", "--others", "--exclude-standard", "-z", "--full-name"};
+  Texts look = {"ls-files", "--others", "-z", "--full-name"};
+  if (!ignored) look.emplace_back("--exclude-standard");
   if (paths.empty()) append(look, {"--", ":/"});
   Texts folders = listed(git, std::move(look), paths);
   std::erase_if(folders, [&](std::string& it) {
@@ -244,7 +245,11 @@ void refuse_strange_server(const PanelGit& git, const std::optional<std::string>
     // The branch may have an address of its own.
     for (const std::string_view address : split_lines(found.status.success() ? found.text : name)) {
       const auto strange = strange_server(address, tree ? tree->top.native() : git.directory());
-      if (strange) PanelGit(*strange).text("Failed to open the remote", {"rev-parse"});
+      if (!strange) continue;
+      if (!is_missing(*strange)) {
+        PanelGit(*strange).text("Failed to open the remote", {"rev-parse"});
+      }
+      throw Failure("There is no Git repository in " + strange->string());
     }
   }
   if (!tree || !pushes_submodules(git)) return;
@@ -257,7 +262,6 @@ void refuse_strange_server(const PanelGit& git, const std::optional<std::string>
 // Where to push, or whence to pull.
 Texts remote_target(const PanelGit& git, const std::optional<std::string>& remote,
                     const std::optional<std::string>& branch, bool is_push) {
-  if (is_push) refuse_strange_server(git, remote);
   if (!remote) {
     if (branch) throw Failure("A Git remote name is required with a branch");
     return {"--"};
@@ -349,10 +353,11 @@ GitAction push(const PanelGit& git, const Json& params) {
   if (force == true) arguments.emplace_back("--force-with-lease");
   // Some branch may have a submodule where one of these lies, and git would push from there as
   // well.
-  if (pushes_submodules(git) && !strange_repositories(git).empty()) {
+  if (pushes_submodules(git) && !strange_repositories(git, {}, true).empty()) {
     arguments.emplace_back("--recurse-submodules=no");
   }
   const Texts target = remote_target(git, remote, branch, true);
+  refuse_strange_server(git, remote);
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);
   return {

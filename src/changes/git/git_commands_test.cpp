@@ -47,6 +47,7 @@ class GitCommandsTest : public testing::Test {
   std::string new_remote() const {
     const std::string remote = files_ / "remote.git";
     repository_.git({"clone", "-q", "--bare", ".", remote});
+    trust(remote);
     repository_.git({"remote", "add", "origin", remote});
     return remote;
   }
@@ -858,25 +859,31 @@ TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
   EXPECT_EQ(call("git_list_worktrees", {{"path", tree}}).array()->front()["path"], path);
 }
 
-// A server in a folder is the user's own, unless it has something to run.
+// A new server in a folder is the user's own, whatever he sets up there later. One that was
+// unpacked may have a hook.
 TEST_F(GitCommandsTest, PushToAFolder) {
-  const std::string server = files_ / "server.git";
+  const std::string server = files_ / "server.git", copy = files_ / "copy.git",
+                    ran = files_ / "ran";
   repository_.git({"init", "-q", "--bare", server});
   repository_.git({"remote", "add", "origin", server});
+  repository_.git({"remote", "add", "copy", copy});
   repository_.commit();
-  const Json main = {{"remote", "origin"}, {"branch", "main"}};
+  const Json main = {{"remote", "origin"}, {"branch", "main"}},
+             to_copy = {{"remote", "copy"}, {"branch", "main"}};
   for (const char* command : {"git_push", "git_pull", "git_push"}) {
     EXPECT_EQ(call(command, main)["success"], true) << command;
     repository_.commit();
   }
-  const std::string ran = files_ / "ran";
   std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
   ::chmod((server + "/hooks/post-receive").c_str(), 0700);
-  EXPECT_EQ(failure("git_push", main), "git_repository_untrusted: " + server);
-  EXPECT_EQ(call("git_pull", main)["success"], true);
+  std::filesystem::copy(server, copy, std::filesystem::copy_options::recursive);
+  EXPECT_EQ(failure("git_push", to_copy), "git_repository_untrusted: " + copy);
+  EXPECT_EQ(call("git_pull", to_copy)["success"], true);
   EXPECT_FALSE(std::filesystem::exists(ran));
-  EXPECT_EQ(call("git_trust_repository", {{"path", server}})["state"], "trusted");
   EXPECT_EQ(call("git_push", main)["success"], true);
+  EXPECT_TRUE(std::filesystem::remove(ran));
+  EXPECT_EQ(call("git_trust_repository", {{"path", copy}})["state"], "trusted");
+  EXPECT_EQ(call("git_push", to_copy)["success"], true);
   EXPECT_TRUE(std::filesystem::exists(ran));
 }
 

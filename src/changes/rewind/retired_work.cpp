@@ -118,17 +118,9 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   if (std::exchange(has_users_steps, true)) {
     std::erase_if(noted, [](const TurnSteps& it) { return it.session_id.empty(); });
   }
-  for (TurnSteps& of_session : noted) {
-    if (of_session.session_id == session_id) {
-      std::erase_if(of_session.steps,
-                    [](const TurnStep& it) { return it.is_gone && !it.file_path; });
-    }
-    for (TurnStep& it : of_session.steps) {
-      if (!it.moved_from.empty()) it.before.clear();  // the turns have made it there
-    }
-  }
-  for (const auto& [session, steps] : noted) {
+  for (auto& [session, steps] : noted) {
     if (session == session_id) {
+      std::erase_if(steps, [](const TurnStep& it) { return it.is_gone && !it.file_path; });
       std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
       for (const TurnStep& it : steps) {
         if (goes(it)) std::ranges::copy(it.parked, std::back_inserter(parked));
@@ -140,8 +132,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
     }
     for (const TurnStep& it : steps) {
-      // Checkpoints tell what commands have moved.
-      if (!it.moved_from.empty() && (!moments.empty() || !it.turn_id)) {
+      if (!it.moved_from.empty()) {
         const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
         const bool is_theirs = session == session_id && it.turn_id;
         if (old && now && !is_theirs) renamed[*old] = *now;

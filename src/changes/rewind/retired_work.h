@@ -67,7 +67,7 @@ struct RetiredWork {
   std::map<std::string, std::vector<TurnStep>> others = {};
   // Edited files that the user has given another name, and what they are called now.
   std::map<std::string, std::string> renamed = {};
-  // Those that commands of the turns have moved, if there are checkpoints.
+  // Those that commands of the turns have moved.
   std::map<std::string, std::string> moved = {};
   // The texts of those edits of the session that the user hasn't decided on yet.
   std::map<std::string, std::vector<KeptEdit>> kept = {};

@@ -1117,6 +1117,31 @@ TEST_P(WithoutCheckpoints, FollowsAFileThatTheUserRenamesBetweenTwoEdits) {
   EXPECT_EQ(read_file(work / "part/renamed"), "1\n2\n3\n") << write_json(done);
 }
 
+// The edits are on record at the new place alone once they have come back there.
+TEST_P(WithoutCheckpoints, TakesAFileHomeThatACommandHasMoved) {
+  fs::remove(work / "link");
+  for (const bool is_rejected : {false, true}) {
+    edit(0, "Write", "1\n2\n3\n", "first\n2\n3\n");
+    capture(1, TurnCheckpointBoundary::before_turn);
+    {
+      const auto command = recorder().watch({id, "t1", 2, "ExecCommand"});
+      fs::rename(work / "part/file", work / "part/moved");
+    }
+    capture(1, TurnCheckpointBoundary::after_turn);
+    save(1);
+    work.write("part/moved", "first\n2\n3\nhis\n");
+    if (is_rejected) {
+      OpenReview review = open_review();
+      const std::string undo = reject_session(review, id, false).undo_id;
+      review.save_and_clean();
+      brask::undo(review, id, undo, events);
+    }
+    const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+    EXPECT_EQ(read_file(work / "part/file"), "1\n2\n3\nhis\n") << write_json(done);
+    EXPECT_FALSE(fs::exists(work / "part/moved"));
+  }
+}
+
 // No time says that he has removed it after the command.
 TEST_P(WithoutCheckpoints, BringsNothingBackThatTheUserHasRemoved) {
   edit(0, "Write", "0", "1");

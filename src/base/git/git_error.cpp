@@ -4,7 +4,10 @@
 #include <initializer_list>
 #include <utility>
 
+#include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
@@ -46,19 +49,29 @@ bool is_plain(std::string_view character) {
 }  // namespace
 
 GitError::GitError(Kind kind, const std::string& about, std::string detail)
-    : Failure((kind == repository_untrusted ? "Repository ownership is not trusted: "
-                                            : "Git command failed: ") +
-              about),
+    : Failure(kind == repository_untrusted ? told_untrusted(about)
+                                           : "Git command failed: " + about),
       kind(kind),
       about(about),
       detail(std::move(detail)) {}
+
+std::string told_untrusted(std::string_view path) {
+  return fill_in("Git refuses '{}' until it is trusted in the Git panel", path);
+}
+
+std::string why_untrusted(const std::filesystem::path& directory) {
+  const auto git = nearest_repository(directory);
+  const auto strange = git ? strange_part(*git) : std::nullopt;
+  return strange ? told_untrusted(to_utf8(strange->native())) : "";
+}
 
 bool is_ownership_refusal(std::string_view message) {
   return std::ranges::any_of(split_lines(message), [](std::string_view line) {
     const bool is_servers = line.starts_with("remote:") || line.starts_with("fatal: remote error:");
     return !is_servers &&
-           has_phrase(line, {"dubious ownership", "is owned by someone else",
-                             "not owned by current user", "owned by a different user"});
+           has_phrase(line,
+                      {"dubious ownership", "is owned by someone else", "not owned by current user",
+                       "owned by a different user", "until it is trusted in the git panel"});
   });
 }
 

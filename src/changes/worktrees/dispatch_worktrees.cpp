@@ -96,15 +96,7 @@ using Registry = SavedDocument<ClaimedWorktrees>;
 
 // The top of the checkout in which a path is.
 std::string checkout_of(const std::string& path) {
-  try {
-    return std::string(trim(git_text(path, {"rev-parse", "--show-toplevel"})));
-  } catch (const GitError& error) {
-    if (error.kind != GitError::repository_untrusted) throw;
-    const std::string& repository = error.about.empty() ? path : error.about;
-    throw Failure(
-        fill_in("Git refuses '{}': the repository is owned by another user. Run `{}` and try again",
-                repository, manual_trust_command(repository)));
-  }
+  return std::string(trim(git_text(path, {"rev-parse", "--show-toplevel"})));
 }
 
 std::string resolve_base(const std::string& source, const std::string& base) {

@@ -96,7 +96,13 @@ using Registry = SavedDocument<ClaimedWorktrees>;
 
 // The top of the checkout in which a path is.
 std::string checkout_of(const std::string& path) {
-  return std::string(trim(git_text(path, {"rev-parse", "--show-toplevel"})));
+  try {
+    return std::string(trim(git_text(path, {"rev-parse", "--show-toplevel"})));
+  } catch (const GitError& error) {
+    if (error.kind != GitError::repository_untrusted) throw;
+    // The user may not sit at this machine.
+    throw Failure(fill_in("{}, or by `{}`", error.what(), manual_trust_command(error.about)));
+  }
 }
 
 std::string resolve_base(const std::string& source, const std::string& base) {

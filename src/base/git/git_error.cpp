@@ -49,29 +49,27 @@ bool is_plain(std::string_view character) {
 }  // namespace
 
 GitError::GitError(Kind kind, const std::string& about, std::string detail)
-    : Failure(kind == repository_untrusted ? told_untrusted(about)
-                                           : "Git command failed: " + about),
+    : Failure((kind == repository_untrusted ? "Repository ownership is not trusted: "
+                                            : "Git command failed: ") +
+              about),
       kind(kind),
       about(about),
       detail(std::move(detail)) {}
 
-std::string told_untrusted(std::string_view path) {
-  return fill_in("Git refuses '{}' until it is trusted in the Git panel", path);
-}
-
 std::string why_untrusted(const std::filesystem::path& directory) {
   const auto git = nearest_repository(directory);
   const auto strange = git ? strange_part(*git) : std::nullopt;
-  return strange ? told_untrusted(to_utf8(strange->native())) : "";
+  if (!strange) return "";
+  return fill_in("Git refuses '{}' until it is trusted in the Git panel",
+                 to_utf8(strange->native()));
 }
 
 bool is_ownership_refusal(std::string_view message) {
   return std::ranges::any_of(split_lines(message), [](std::string_view line) {
     const bool is_servers = line.starts_with("remote:") || line.starts_with("fatal: remote error:");
     return !is_servers &&
-           has_phrase(line,
-                      {"dubious ownership", "is owned by someone else", "not owned by current user",
-                       "owned by a different user", "until it is trusted in the git panel"});
+           has_phrase(line, {"dubious ownership", "is owned by someone else",
+                             "not owned by current user", "owned by a different user"});
   });
 }
 

@@ -15,7 +15,7 @@ class GitError : public Failure {
  public:
   enum Kind { repository_untrusted, command_failed };
 
-  // The text is `about` behind a few words on the kind, or told_untrusted() of it.
+  // The text is `about` behind a few words on the kind.
   GitError(Kind kind, const std::string& about, std::string detail = "");
 
   Kind kind;
@@ -26,9 +26,8 @@ class GitError : public Failure {
 // What a failure of git in a repository means: repository_untrusted or command_failed.
 GitError classify_command_failure(std::string_view repository, const std::string& message);
 
-// What people hear of a repository that git may not open (base/git/trusted.h), by its path.
-std::string told_untrusted(std::string_view path);
-// The same if it is the one around a directory, or lies in that. Else empty.
+// What people hear of the repository around a directory if git may not open it
+// (base/git/trusted.h), or one that lies in it. Else empty.
 std::string why_untrusted(const std::filesystem::path& directory);
 
 bool is_ownership_refusal(std::string_view message);

@@ -166,7 +166,7 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
     FAIL();
   } catch (const GitError& error) {
     EXPECT_EQ(error.kind, GitError::repository_untrusted);
-    EXPECT_EQ(error.what(), told_untrusted(repository.path().string()));
+    EXPECT_EQ(error.what(), "Repository ownership is not trusted: " + repository.path().string());
     EXPECT_THAT(error.detail, HasSubstr("safe.directory"));
   }
 }

@@ -165,8 +165,11 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   if (!is_bidden) keep_to_looking(command, options, place);
   if (const auto strange = place.repository ? strange_part(*place.repository) : std::nullopt) {
     command.program = "sh";
-    command.arguments = {"-c", "printf '%s\\n' \"$0\" >&2; exit 128",
-                         told_untrusted(strange->native())};
+    command.arguments = {
+        "-c",
+        "echo \"fatal: detected dubious ownership in repository at '$0'. Trust it in "
+        "the Git panel\" >&2; exit 128",
+        *strange};
   }
   command.input = options.input;
   return command;

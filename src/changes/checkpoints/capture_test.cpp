@@ -13,7 +13,6 @@
 
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
-#include "base/git/git_error.h"
 #include "base/git/test_repository.h"
 #include "base/git/trusted.h"
 #include "changes/checkpoints/checkpoint_port.h"
@@ -437,7 +436,8 @@ TEST(DaemonCheckpointPort, WarnsOnceWhereGitMayKeepNothing) {
     return warning;
   };
   EXPECT_EQ(begin_turn(work.path(), 1), "");
-  EXPECT_THAT(begin_turn(copy, 2), testing::HasSubstr(told_untrusted(copy.native())));
+  EXPECT_THAT(begin_turn(copy, 2),
+              testing::HasSubstr("'" + copy.native() + "' until it is trusted"));
   EXPECT_EQ(begin_turn(copy, 3), "");
   trust(copy);
   EXPECT_EQ(begin_turn(copy, 4), "");

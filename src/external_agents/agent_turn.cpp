@@ -139,8 +139,8 @@ std::vector<std::string> AgentTurn::context() {
                           ? seeded_history(parts_.turns.load_whole(session_.id, place_.scope))
                           : begun_.unheard;
   if (before) parts.push_back(*before);
-  if (const std::string& late = begun_.late; !late.empty()) {
-    parts.push_back("<brask_handoff>\n" + late + "\n</brask_handoff>");
+  if (const std::string& notice = begun_.notice; !notice.empty()) {
+    parts.push_back("<brask_handoff>\n" + notice + "\n</brask_handoff>");
   }
   return parts;
 }

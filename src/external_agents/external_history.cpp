@@ -53,8 +53,8 @@ bool is_pending(const ExternalParts& parts, const SessionScope& scope,
 }
 
 std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSession& agent,
-                                    const SessionScope& scope, const AgentPrompt& prompt,
-                                    bool runs) {
+                                    const SessionScope& scope, const AgentPrompt& prompt, bool runs,
+                                    const std::string& warning) {
   const std::string& session = agent.id;
   const auto where = parts.turns.place_of(session, scope, prompt.turn_id);
   const auto metadata = parts.store.find_metadata(session, scope);
@@ -88,17 +88,18 @@ std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSessi
     if (!told || !told->object()) told = JsonObject();
     told->set("acpPromptText", prompt.text);
   }
-  const std::string late = waited_in_vain(metadata->last_turn, prompt.written_at);
-  if (!late.empty()) {
+  const std::string notice(
+      trim(waited_in_vain(metadata->last_turn, prompt.written_at) + "\n" + warning));
+  if (!notice.empty()) {
     if (!told || !told->object()) told = JsonObject();
-    told->set(kLateNotice, late);
+    told->set(kLateNotice, notice);
   }
   BegunTurn begun{.turn = start_turn(session, prompt.turn_id, where.index, agent.client_id,
                                      prompt.shown, std::move(told)),
                   .has_place = !fields.has_history_gap() || !fields.binding().session_id,
                   .is_first = !fields.has_history(),
                   .previous = metadata->last_turn ? metadata->last_turn->turn_id : "",
-                  .late = late};
+                  .notice = notice};
   if (metadata->last_turn && metadata->last_turn->status != TurnStatus::completed) {
     begun.unheard = unheard_before(prompt.shown, parts.turns, session, scope);
   }

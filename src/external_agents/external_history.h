@@ -16,13 +16,14 @@ struct BegunTurn {
   bool is_first = false;
   std::string previous = {};                // the id of the turn before
   std::optional<std::string> unheard = {};  // what the user has said before, and nobody has sent
-  std::string late = {};                    // as told_late() has it
+  std::string notice = {};                  // beside the user's message, and for the agent
 };
 
-// Nothing when the turn has begun before. `runs` says whether that very turn is at work.
+// Nothing when the turn has begun before. `runs` says whether that very turn is at work, and
+// `warning` what CheckpointPort::warning() has for it.
 std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSession& agent,
-                                    const SessionScope& scope, const AgentPrompt& prompt,
-                                    bool runs);
+                                    const SessionScope& scope, const AgentPrompt& prompt, bool runs,
+                                    const std::string& warning);
 bool is_pending(const ExternalParts& parts, const SessionScope& scope,
                 const std::string& session_id, const std::string& turn_id);
 // Gives the turn its place behind all others, if it was pending.

@@ -229,6 +229,11 @@ TEST_F(ExternalSessionsTest, WorksInTheModeThatTheUserHasChosen) {
   choose_in(other, "ask");
   EXPECT_THAT(ask("say five"), StartsWith("completed"));
   EXPECT_EQ(mode(), Json("ask"));
+  const auto there = other.agent(session, "stub", scope, true);
+  there->talk.lock()->choose_model(other.place_of(session, scope), "vendor/big", {});
+  EXPECT_THAT(ask("say six"), StartsWith("completed"));
+  EXPECT_EQ(sessions->agent(session, "stub", scope, true)->options().get()->current_model_id,
+            "vendor/big");
 }
 
 // Antigravity is allowed everything as long as the user has chosen that.

@@ -242,9 +242,8 @@ void forbid_foreign_programs(Environment& environment) {
       {"log.diffMerges", "separate"}};
   add_settings(environment, kOnlyLooking);
   add_settings(environment, kSettings);
-  environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it
-  environment["GIT_NO_LAZY_FETCH"] = "1";
-  environment["GIT_ALLOW_PROTOCOL"] = "none";  // the same for an older git
+  environment["GIT_OPTIONAL_LOCKS"] = "0";     // nothing is written, so no hook hears of it
+  environment["GIT_ALLOW_PROTOCOL"] = "none";  // nor fetched
   environment.erase("CDPATH");                 // "cd" would go elsewhere
 }
 

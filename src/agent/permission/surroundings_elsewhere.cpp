@@ -148,7 +148,7 @@ std::optional<std::string> SurroundingsElsewhere::git(const path& directory,
   std::string script = in_directory(directory) + "{ ";
   if (!input.empty()) script += "printf %s " + shell_quote(input) + " | ";
   script +=
-      "GIT_TERMINAL_PROMPT=0 GIT_OPTIONAL_LOCKS=0 GIT_NO_LAZY_FETCH=1 LC_ALL=C git --no-pager";
+      "GIT_TERMINAL_PROMPT=0 GIT_OPTIONAL_LOCKS=0 GIT_ALLOW_PROTOCOL=none LC_ALL=C git --no-pager";
   for (const std::string& argument : git_command("", std::move(arguments)).arguments) {
     script += " " + shell_quote(argument);
   }

@@ -23,7 +23,7 @@ struct TurnStarted {
   std::string turn_id;
   std::uint64_t turn = 0;      // from 1
   bool is_compaction = false;  // which the user has asked for
-  std::string late = {};       // as told_late() has it
+  std::string notice = {};     // beside the user's message
 };
 struct RoundStarted {
   std::string turn_id;

@@ -12,7 +12,7 @@ namespace brask {
 inline constexpr std::string_view kLookFirst =
     "may not be done now without looking first whether it still makes sense";
 
-// The member of a message's metadata that has the text of told_late(), for windows.
+// The member of a message's metadata that has what windows show beside it, such as told_late().
 inline constexpr std::string_view kLateNotice = "lateNotice";
 
 // What the model is told before such words, and the user beside them. `end` is how the turn before

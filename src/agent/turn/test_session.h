@@ -84,7 +84,7 @@ struct AllowAll : PermissionPort {
 
 struct Events : EventSinkPort {
   Guarded<std::vector<std::string>> seen;
-  Guarded<std::string> late;  // of the last turn
+  Guarded<std::string> notice;  // of the last turn
   Guarded<std::vector<kernel::CompactionCompleted>> compactions;
 
   void emit(KernelEvent event) override {
@@ -102,7 +102,7 @@ struct Events : EventSinkPort {
     }
     if (const auto* it = std::get_if<kernel::SteeringInjected>(&event))
       text = "steered " + it->text;
-    if (const auto* it = std::get_if<kernel::TurnStarted>(&event)) *late.lock() = it->late;
+    if (const auto* it = std::get_if<kernel::TurnStarted>(&event)) *notice.lock() = it->notice;
     if (const auto* it = std::get_if<kernel::TurnFinished>(&event)) text = it->status;
     if (!text.empty()) seen.lock()->push_back(text);
   }

@@ -98,10 +98,13 @@ void Turn::begin() {
   session_.catch_up();
   std::filesystem::remove(TurnReceipt::path(session_.directory, log_.id));
   session_.note_choices();
-  late_ = waited_in_vain();
+  const auto& checkpoints = session_.ports.checkpoints;
+  const bool may_warn = checkpoints && !is_compaction_ && !session_.config.is_subagent;
+  notice_ = trim(waited_in_vain() + "\n" +
+                 (may_warn ? checkpoints->warning(session_.id) : std::string()));
   take_left_answer();
   note_left_inputs();
-  kernel::TurnStarted started{log_.id, 0, is_compaction_, late_};
+  kernel::TurnStarted started{log_.id, 0, is_compaction_, notice_};
   session_.extensions.restore(session_.tree);
   SessionMeta& meta = session_.meta;
   const auto& turns = session_.ports.turns;
@@ -202,7 +205,7 @@ Turn::End Turn::hear() {
                       .all_tools = &session_.tools,
                       .holds = holds,
                       .said = said,
-                      .extra_context = {late_}};
+                      .extra_context = {notice_}};
   try {
     throw_if_cancelled();
     session_.extensions.before_turn(start, session_.tools, laps_);

@@ -64,7 +64,7 @@ class Turn {
   Laps laps_;  // until the model is asked
   bool is_compaction_ = false;
   bool is_kept_ = false;  // the history has what was said
-  std::string late_;      // as told_late() has it
+  std::string notice_;    // what there is to say before the turn, to the user and the model
   TurnLog log_;
   TurnCheckpoints checkpoints_{log_};
   ModelRounds model_{log_};

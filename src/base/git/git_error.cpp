@@ -4,7 +4,10 @@
 #include <initializer_list>
 #include <utility>
 
+#include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
@@ -52,6 +55,14 @@ GitError::GitError(Kind kind, const std::string& about, std::string detail)
       kind(kind),
       about(about),
       detail(std::move(detail)) {}
+
+std::string why_untrusted(const std::filesystem::path& directory) {
+  const auto git = nearest_repository(directory);
+  const auto strange = git ? strange_part(*git) : std::nullopt;
+  if (!strange) return "";
+  return fill_in("Git refuses '{}' until it is trusted in the Git panel",
+                 to_utf8(strange->native()));
+}
 
 bool is_ownership_refusal(std::string_view message) {
   return std::ranges::any_of(split_lines(message), [](std::string_view line) {

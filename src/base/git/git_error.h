@@ -2,6 +2,7 @@
 // because their directory belongs to somebody else.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,6 +25,10 @@ class GitError : public Failure {
 
 // What a failure of git in a repository means: repository_untrusted or command_failed.
 GitError classify_command_failure(std::string_view repository, const std::string& message);
+
+// What people hear of the repository around a directory if git may not open it
+// (base/git/trusted.h), or one that lies in it. Else empty.
+std::string why_untrusted(const std::filesystem::path& directory);
 
 bool is_ownership_refusal(std::string_view message);
 bool is_missing_repository_message(std::string_view message);

@@ -59,7 +59,6 @@ bool is_for_checkpoints(const std::string& path) {
 }
 
 constexpr const char* kPart = "workspace_not_repository_root";
-constexpr const char* kUntrusted = "untrusted_repository";
 
 // Why a directory is no whole working tree of git, by the nearest repository; null when it is one.
 const char* fault_of(const fs::path& workspace, const std::optional<GitDirectories>& git) {

@@ -1,5 +1,6 @@
 #include "changes/checkpoints/capture.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
 #include <sys/mount.h>
@@ -13,6 +14,8 @@
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/git/test_repository.h"
+#include "base/git/trusted.h"
+#include "changes/checkpoints/checkpoint_port.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
@@ -414,6 +417,30 @@ TEST(CheckpointStore, GoesOnWithoutTheFilesOfADamagedCheckpoint) {
     store.forget({"s"});
     moment.boundary = TurnCheckpointBoundary::before_turn;
   }
+}
+
+TEST(DaemonCheckpointPort, WarnsOnceWhereGitMayKeepNothing) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  work.write("a", "1");
+  work.commit();
+  const fs::path copy = work / "copy";
+  fs::create_directory(copy);
+  fs::copy(work / ".git", copy / ".git", fs::copy_options::recursive);
+  CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
+  const auto begin_turn = [&](const fs::path& root, std::uint64_t turn) {
+    DaemonCheckpointPort port(store, workspaces, "w", root);
+    const std::string warning = port.warning("s");
+    port.capture_boundary("s", std::to_string(turn), turn, CheckpointPort::Boundary::before_turn);
+    return warning;
+  };
+  EXPECT_EQ(begin_turn(work.path(), 1), "");
+  EXPECT_THAT(begin_turn(copy, 2),
+              testing::HasSubstr("'" + copy.native() + "' until it is trusted"));
+  EXPECT_EQ(begin_turn(copy, 3), "");
+  trust(copy);
+  EXPECT_EQ(begin_turn(copy, 4), "");
 }
 
 TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {

@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
+#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/trusted.h"
@@ -91,6 +92,13 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
     });
   }
   return id;
+}
+
+std::string DaemonCheckpointPort::warning(const std::string& session_id) {
+  const std::string why = why_untrusted(root_);
+  if (why.empty() || checkpoints_.last_fault(session_id) == kUntrusted) return "";
+  return "[harness] No copy is kept of the files here, so they can't go back with this chat: " +
+         why + ".";
 }
 
 // Empty for one on another machine.

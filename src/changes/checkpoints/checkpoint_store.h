@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -10,6 +11,7 @@
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
+#include "base/files/read_once.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_records.h"
 #include "settings/project_move.h"
@@ -61,6 +63,9 @@ class CheckpointStore {
                                             const std::string& turn_id,
                                             TurnCheckpointBoundary boundary) const;
 
+  // Why the last turn has begun without any files, if so.
+  std::optional<std::string> last_fault(const std::string& session_id) const;
+
   // Since when there are checkpoints, of whichever session; now when there are none.
   std::uint64_t earliest() const;
 
@@ -92,11 +97,12 @@ class CheckpointStore {
   // The data directory may have moved since a checkpoint was made, and our repositories with it.
   std::string found_now(const std::string& repository) const;
   CheckpointIndex settled(CheckpointIndex index) const;
-  CheckpointIndex read_index(const std::string& session_id) const;
+  std::shared_ptr<const CheckpointIndex> read_index(const std::string& session_id) const;
   std::optional<TurnCheckpointRecord> read_in_turn(const std::filesystem::path& file) const;
 
   const std::filesystem::path directory_;
   const std::filesystem::path repositories_;
+  mutable ReadOnce<std::shared_ptr<const CheckpointIndex>> indexes_{16};
   mutable KeyedMutex<std::string> coming_;
   Watched<bool> has_forgotten_{false};
   Task<> upkeep_;

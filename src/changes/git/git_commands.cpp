@@ -18,10 +18,10 @@
 #include "changes/git/differences.h"
 #include "changes/git/git_actions.h"
 #include "changes/git/history.h"
+#include "changes/git/in_the_way.h"
 #include "changes/git/linked_worktrees.h"
 #include "changes/git/status.h"
 #include "changes/git/trust.h"
-#include "changes/git/written_files.h"
 
 namespace brask {
 

@@ -418,9 +418,11 @@ void accept(OpenReview& review, const std::string& session_id, const auto& is_ac
 }
 
 void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
+  std::vector<const OperationRecord*> decided;
   for (const OperationRecord& it : session.operations) {
-    if (is_decided(it)) review.keep_baseline(it.file_path);
+    if (is_decided(it)) decided.push_back(&it);
   }
+  review.keep_baselines(decided);
   std::erase_if(session.operations, is_decided);
   session.updated_at_ms = now_ms();
 }

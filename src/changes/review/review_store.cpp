@@ -311,7 +311,9 @@ SessionEdits& OpenReview::edit(const std::string& session_id) {
 bool OpenReview::forget(const std::string& session_id) {
   const auto session = index().sessions.find(session_id);
   if (session == index().sessions.end()) return false;
-  for (const OperationRecord& it : session->second.operations) keep_baseline(it.file_path);
+  std::vector<const OperationRecord*> edits;
+  for (const OperationRecord& it : session->second.operations) edits.push_back(&it);
+  keep_baselines(edits);
   unsaved_.insert(session_id);
   files_->index.sessions.erase(session_id);
   return true;
@@ -324,8 +326,23 @@ void OpenReview::set_baseline(const std::string& file_path, const RecordedState&
   files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now_ms()});
 }
 
-void OpenReview::keep_baseline(const std::string& file_path) {
-  if (!find_baseline(file_path)) set_baseline(file_path, baseline_of(file_path).value());
+void OpenReview::keep_baselines(const std::vector<const OperationRecord*>& edits) {
+  const fs::path root = index().workspace_path;
+  const auto place = [&](const std::string& path) { return (root / path).lexically_normal(); };
+  std::map<fs::path, const OperationRecord*> first;
+  for (const auto& [id, session] : index().sessions) {
+    for (const OperationRecord& it : session.operations) {
+      const OperationRecord*& known = first[place(it.file_path)];
+      if (!known || it.time() < known->time()) known = &it;
+    }
+  }
+  for (const auto& [path, baseline] : index().baselines) first.erase(place(path));
+  for (const OperationRecord* edit : edits) {
+    const auto found = first.extract(place(edit->file_path));
+    if (!found) continue;
+    is_index_unsaved_ = true;
+    files_->index.baselines[edit->file_path] = {edit->file_path, found.mapped()->before, now_ms()};
+  }
 }
 
 void OpenReview::forget_old_baselines() {

@@ -142,8 +142,8 @@ class OpenReview {
   SessionEdits& edit(const std::string& session_id);  // a new one if there is none
   bool forget(const std::string& session_id);         // whether there was one
   void set_baseline(const std::string& file_path, const RecordedState& state);
-  // Edits of the file are about to go from the records: what it held at first is noted.
-  void keep_baseline(const std::string& file_path);
+  // These are about to go from the records: what their files held at first is noted.
+  void keep_baselines(const std::vector<const OperationRecord*>& edits);
   // Nobody needs to know any more what files held that no chat has edited which is still there.
   void forget_old_baselines();
   void save();

@@ -13,6 +13,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
+#include "base/git/git_error.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
@@ -85,10 +86,12 @@ Failure no_checkpoint() {
 // Why nobody can say what the files were like, and what helps.
 std::string why_nothing_is_kept(const CheckpointSnapshot& snapshot) {
   const std::string reason = snapshot.unavailable_reason.value_or("");
-  return reason == "untrusted_repository"
-             ? "the project belongs to another user, or came from elsewhere, so that Git doesn't "
-               "open it. Trust it there, and the files of later turns can go back"
-         : reason == "git_not_started"
+  if (reason == kUntrusted) {
+    const std::string why = why_untrusted(snapshot.workspace_path);
+    return why.empty() ? "you hadn't yet said that you trust the project"
+                       : why + ". After that, the files of later turns can go back";
+  }
+  return reason == "git_not_started"
              ? "Git can't be started on this machine. Once it is installed, the files of later "
                "turns can go back"
          : reason == "workspace_not_repository_root"

@@ -6,7 +6,7 @@
 #include "base/containers/add_once.h"
 #include "base/git/raw_change.h"
 #include "base/text/utf8.h"
-#include "changes/git/written_files.h"
+#include "changes/git/in_the_way.h"
 #include "changes/worktrees/worker_git.h"
 
 namespace brask {

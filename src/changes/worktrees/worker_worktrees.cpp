@@ -7,6 +7,7 @@
 #include "base/files/canonical_text.h"
 #include "base/files/confined.h"
 #include "base/files/read_file.h"
+#include "base/git/git_error.h"
 #include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
 #include "base/git/worktree_list.h"
@@ -101,6 +102,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   if (is_blank(wish.place)) {
     throw Failure("Repository root path is required to create an isolated worktree");
   }
+  if (const std::string why = why_untrusted(wish.place); !why.empty()) throw Failure(why);
   WorkerWorktree made;
   made.root = canonical_text(or_say("Target directory is not a Git repository", [&] {
     return git(wish.place, {"rev-parse", "--show-toplevel"});

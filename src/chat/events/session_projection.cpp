@@ -51,11 +51,11 @@ TurnMetadata SessionProjection::metadata_of(const kernel::TurnStarted& event) co
             .user_message_metadata = Json({{"kind", "manual_compaction"}})};
   }
   TurnMetadata told = expected_.turn_id == event.turn_id ? expected_.metadata : TurnMetadata();
-  if (!event.late.empty()) {
+  if (!event.notice.empty()) {
     if (!told.user_message_metadata || !told.user_message_metadata->object()) {
       told.user_message_metadata = JsonObject();
     }
-    told.user_message_metadata->set(kLateNotice, event.late);
+    told.user_message_metadata->set(kLateNotice, event.notice);
   }
   return told;
 }

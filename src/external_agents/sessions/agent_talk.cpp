@@ -172,7 +172,7 @@ void AgentTalk::save_options(const SessionScope& scope, const AcpSessionOptions&
         }
       }
       custom.set("acpSessionOptions", to_json(kept));
-      kept_modes_ = modes_in(kept);
+      kept_options_ = std::move(kept);
     });
     const auto preferred = chat_.overrides_.lock();
     if (options.current_model_id) preferred->model_id = options.current_model_id;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -121,7 +120,7 @@ class AgentTalk {
   void open(const AgentPlace& place, Purpose purpose);
   Stored read_stored(const SessionScope& scope);
   std::optional<AcpSessionOptions> stored_options(const SessionMetadata& session) const;
-  void follow_modes(const SessionMetadata& session);
+  void follow_choices(const SessionMetadata& session);
   bool find_again(const Stored& stored, const AgentPlace& place, Purpose purpose);
   void begin_anew(const Stored& stored, const AgentPlace& place);
   [[noreturn]] void throw_ended(const JsonRpcEnded& end) const;
@@ -186,7 +185,7 @@ class AgentTalk {
     AgentFailure why;
   };
   std::optional<RefusedMode> refused_mode_;
-  std::map<std::string, Json> kept_modes_;  // as this talk has stored or read them last
+  AcpSessionOptions kept_options_;  // as this talk has stored or read them last
   SessionReplay replay_;
 };
 

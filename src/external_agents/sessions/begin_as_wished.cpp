@@ -1,6 +1,7 @@
 // How an AgentTalk has a session that it has just opened work as the user wants it to, or as the
 // last one did.
 #include <algorithm>
+#include <utility>
 
 #include "base/log/attempt.h"
 #include "base/log/log.h"
@@ -157,11 +158,16 @@ void AgentTalk::work_as_before(const AcpSessionOptions& before, bool is_heard) {
   }
 }
 
-// The user may have chosen another in another window, whose agent isn't this one.
-void AgentTalk::follow_modes(const SessionMetadata& session) {
+// The user may have chosen something else in another window, whose agent isn't this one.
+void AgentTalk::follow_choices(const SessionMetadata& session) {
   const auto stored = stored_options(session);
-  if (!stored || modes_in(*stored) == kept_modes_) return;
-  kept_modes_ = modes_in(*stored);
+  if (!stored) return;
+  const AcpSessionOptions before = std::exchange(kept_options_, *stored);
+  const auto model = stored->current_model_id, thought = confirmed_thought(*stored);
+  if (model != before.current_model_id || thought != confirmed_thought(before)) {
+    choose_again({.model = model, .thought = thought});
+  }
+  if (modes_in(*stored) == modes_in(before)) return;
   chat_.is_on_auto_ = false;  // unless he says so in this window
   work_as_before(*stored, true);
 }

@@ -187,7 +187,7 @@ void AgentTalk::open(const AgentPlace& place, Purpose purpose) {
     const bool has_moved =
         directory_without_slashes(directory_) != directory_without_slashes(place.at.root.text);
     if (!has_moved && !begins_anew) {
-      if (metadata && purpose == Purpose::turn) follow_modes(*metadata);
+      if (metadata && purpose == Purpose::turn) follow_choices(*metadata);
       return bind(place.scope, purpose);
     }
     end(begins_anew ? "history_changed" : "directory_changed");
@@ -234,7 +234,7 @@ AgentTalk::Stored AgentTalk::read_stored(const SessionScope& scope) {
     stored.thought = had.thought_level;
   }
   stored.offer = stored_options(*metadata);
-  if (stored.offer) kept_modes_ = modes_in(*stored.offer);
+  if (stored.offer) kept_options_ = *stored.offer;
   return stored;
 }
 

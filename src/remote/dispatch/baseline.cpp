@@ -1,13 +1,13 @@
 #include "remote/dispatch/baseline.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <filesystem>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/file_digest.h"
+#include "base/files/read_at.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
 #include "base/json/first_member.h"
@@ -56,11 +56,9 @@ void upload_bundle(const DispatchHost& host, const DispatchWorktree& worktree,
   if (begun["accepted"] != true || !offset || *offset > size) {
     throw Failure("Target refused the Git bundle or returned an invalid offset");
   }
-  std::string piece(kPiece, '\0');
   for (std::uint64_t at = *offset; at < size;) {
-    const ssize_t count = ::pread(file.get(), piece.data(), piece.size(), static_cast<off_t>(at));
-    if (count <= 0) throw Failure("Git bundle ended before its declared size");
-    const std::string_view bytes(piece.data(), static_cast<std::size_t>(count));
+    const std::string bytes = read_at(file.get(), at, kPiece);
+    if (bytes.empty()) throw Failure("Git bundle ended before its declared size");
     const Json received = host.call(
         "__workspace_bundle_chunk",
         {{"jobId", job_id}, {"offset", at}, {"dataBase64", to_base64(bytes)}}, kDispatchCallTime);

@@ -25,7 +25,7 @@ printf 'cli=%s\n' "$cli"
 
 // Git starts no program that the repository's own settings name: anybody may have written them.
 constexpr std::string_view kWorkspace = R"sh(
-export GIT_NO_LAZY_FETCH=1
+export GIT_ALLOW_PROTOCOL=none
 git() {
   command git -c safe.bareRepository=explicit -c core.fsmonitor=false -c status.renames=false "$@"
 }

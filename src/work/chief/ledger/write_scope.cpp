@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/in_quotes.h"
@@ -100,6 +101,7 @@ std::vector<std::string> WriteScope::outside(const std::vector<std::string>& fil
 ScopeRepository resolve_git_common_dir(const std::string& workspace) {
   const std::string path(trim(workspace));
   if (!path.starts_with('/')) throw Failure("Write scope requires an absolute Git workspace");
+  if (const std::string why = why_untrusted(path); !why.empty()) throw Failure(why);
   const Output place = run_git(
       path, {"rev-parse", "--is-inside-work-tree", "--path-format=absolute", "--git-common-dir"});
   if (!place.status.success()) throw Failure("Cannot resolve Git repository for " + path);

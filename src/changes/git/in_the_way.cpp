@@ -1,4 +1,4 @@
-#include "changes/git/written_files.h"
+#include "changes/git/in_the_way.h"
 
 #include <filesystem>
 #include <optional>

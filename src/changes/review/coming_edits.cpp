@@ -130,7 +130,7 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
           coming.folder_mode = around.st_mode & 07777;
         }
         coming.is_kept_late =
-            by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
+            !is_removed && by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
       }
       write_json_file(note_of(name), coming, {.mode = kOwnerOnly, .may_be_lost = true});
     }

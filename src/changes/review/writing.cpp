@@ -84,11 +84,6 @@ std::optional<FileState> undo_told(const std::vector<ToldEdit>& told, const File
   return state;
 }
 
-// Whether the agent says by that that the file is new. Some call one so that they overwrite.
-bool calls_new(const std::optional<FileState>& undone) {
-  return undone && (!undone->content || undone->content->empty());
-}
-
 // Whether a path has the real one, as seen from a directory that has one as well.
 bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
               const fs::path& real_root) {
@@ -197,12 +192,12 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   noted.save(review.directory());
 }
 
-void Writing::name(const std::string& path) {
+void Writing::see(const std::string& path, bool is_alone) {
   const OperationRecord edit = edit_by(*recording_, by_, path);
   const fs::path place = edit.file_path;
   const bool is_removed = by_.tool == "Delete";
   if (is_removed && !recording_->scope.is_remote) {
-    for (const auto& [file, loss] : lost_with(place).kept) name(file);
+    for (const auto& [file, loss] : lost_with(place).kept) see(file, false);
   }
   Found& found = found_[place];
   if (found.named) return;
@@ -235,7 +230,7 @@ void Writing::name(const std::string& path) {
     found.is_torn |= !content;
   }
   if (found.kept) found.state.stored_at = *found.kept;
-  if (found.kept && is_removed) found.state.content.reset();  // a whole folder may go
+  if (found.kept && is_removed && !is_alone) found.state.content.reset();  // a whole folder may go
   found.digest = digest_of(found.state);
   if (is_removed) return;
   // Two changes at nearly the same moment have the same time, and a file that is being emptied gets
@@ -308,7 +303,9 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
       const bool is_changed = record(review, edits, machine.get(), place, step, told_of[place]);
       if (is_changed && !changed) changed = place;
     }
-    for (const auto& [place, step] : is_remote ? Steps() : last) {
+    // Who tells exactly what he has changed has changed nothing else.
+    is_all_told_ &= changed.has_value();
+    for (const auto& [place, step] : is_remote || is_all_told_ ? Steps() : last) {
       const auto found = found_.find(place);
       if (found != found_.end() && found->second.named) continue;
       record(review, edits, nullptr, place, &step, {});
@@ -330,7 +327,6 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   const bool is_named = found != found_.end() && found->second.named;
   // Where a link has come since, the path leads to another file by now.
   if (!machine && !is_itself(recording_->root, place)) return false;
-  const bool only_agent_knows = !told.empty() && !found->second.at_beginning;
   // Most files haven't changed.
   if (!machine && !is_named && last && found != found_.end() &&
       glance(place).mode == found->second.state.mode && digest_at(place) == last->after) {
@@ -357,14 +353,14 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
       .mode = found == found_.end() ? kOwnerOnly : found->second.state.mode.value_or(kOwnerOnly),
       .content = ""};
   std::optional<FileState> undone = undo_told(told, is_deletion ? deleted : present);
-  if (undone) undone->changed_at_ms = before_moment(earliest());
+  // Whoever was there before the agent may have saved until then.
+  if (undone) undone->changed_at_ms = before_moment(present.changed_at_ms);
+  const bool is_exact = undone && is_agents_word(found->second, present, *undone, told);
+  if (is_exact && has_found_done(review, edits, place, told)) return true;
+  if (last && digest == last->after && !has_other_mode) return false;
   std::optional<FileState> before = undone;
-  // Where nobody else knows what the file held, the agent's word counts for each edit alone:
-  // several may have been made by now.
-  const bool is_agents_word =
-      undone && only_agent_knows && !(calls_new(undone) && was_there(found->second, last, present));
-  if (!is_agents_word) {
-    if (last && digest == last->after && !has_other_mode) return false;
+  if (!is_exact) {
+    is_all_told_ &= is_deletion;
     // Whether it says that it has changed the file, if not always how.
     const bool is_told = is_deletion || std::ranges::any_of(told, [](const ToldEdit& it) {
                            return it.old_text != it.new_text;
@@ -393,6 +389,36 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   }
   if (!before->content) before->content = look_in_place(before->stored_at).content;
   edits.add(std::move(edit), *before, present);
+  return true;
+}
+
+// Whether all goes back that the agent tells, and nothing else: the user may have saved a moment
+// before.
+bool Writing::is_agents_word(const Found& found, const FileState& present, const FileState& undone,
+                             const std::vector<ToldEdit>& told) const {
+  // Some call a file new so that they overwrite.
+  if (!undone.content || undone.content->empty()) return false;
+  if (!present.exists) return !found.state.exists;
+  // An agent that asks has read the whole file before the answer, and we have looked after it.
+  return by_.begun_at_ms > 0 || present.content != told.back().new_text;
+}
+
+// An agent that asks nobody may have made several edits before the first is on record, which has
+// found the others there. Whether that one has them all now.
+bool Writing::has_found_done(OpenReview& review, NewEdits& edits, const fs::path& place,
+                             const std::vector<ToldEdit>& told) const {
+  const OperationRecord* const last = review.last_edit(by_.session_id, place);
+  if (!last || !undo_told(told, review.state(last->after))) return false;
+  const auto before = undo_told(told, review.state(last->before));
+  if (!before) return false;
+  const std::string id = last->operation_id, found = digest_of(review.state(last->before));
+  auto& edit = *std::ranges::find(review.edit(by_.session_id).operations, id,
+                                  &OperationRecord::operation_id);
+  edit.before = review.keep(*before);
+  count_lines(edit, *before, review.state(edit.after));
+  for (TurnStep& it : edits.steps().steps) {
+    if (it.file_path == edit.file_path && it.before == found) it.before = digest_of(*before);
+  }
   return true;
 }
 
@@ -433,13 +459,6 @@ bool Writing::held_other_text(const Found& found, const FileState& present) {
   return !found.is_torn && then && now && !now->starts_with(*then);
 }
 
-// Whether somebody has seen the file before the tool can have written it.
-bool Writing::was_there(const Found& found, const TurnStep* last, const FileState& present) const {
-  const std::uint64_t changed = found.state.changed_at_ms;
-  return (last && !last->after.empty()) || held_other_text(found, present) ||
-         (found.state.exists && changed > 0 && changed + kClockTick < earliest());
-}
-
 // What the file held before the tool has changed it. Nothing when nobody can tell that from what
 // somebody else has done.
 std::optional<FileState> Writing::before(const OpenReview& review, const fs::path& place,
@@ -475,13 +494,17 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     return state;
   }
 
+  // What a tool has removed is kept as it was, unless it has written there first.
+  if (by_.tool == "Delete" && !present.exists && found.kept &&
+      digest_at(*found.kept) == found.digest) {
+    return found.state;
+  }
   // The agent calls it new, and has written over it.
-  if (calls_new(undone) && held_other_text(found, present)) return found.state;
+  if (undone && !undone->content && held_other_text(found, present)) return found.state;
   // The agent may have told of it when it had begun to write already.
   const bool is_unchanged = is_same(found.state, present);
   const bool is_late = (is_told && is_unchanged) ||
-                       (!is_last && found.state.changed_at_ms + kClockTick >= earliest() &&
-                        !(undone && is_same(*undone, found.state)));
+                       (!is_last && found.state.changed_at_ms + kClockTick >= earliest());
   std::optional<FileState> before = found.state;
   std::uint64_t since = earliest();
   bool is_unknown = found.is_torn && !is_last && !is_unchanged;
@@ -555,6 +578,10 @@ void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
            it.ended_at_ms == 0;
   });
   if (this_one == noted.steps.end()) return;
+  if (is_all_told_) {
+    noted.steps.erase(this_one);
+    return;
+  }
   this_one->ended_at_ms = ended_at_ms_;
   this_one->was_stopped = was_stopped_;
   this_one->parked = without_parked(parked, parked_);

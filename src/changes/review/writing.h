@@ -36,7 +36,7 @@ class Writing final : public FileMutationPort::Watch {
     end({});
   }
 
-  void name(const std::string& path) override;
+  void name(const std::string& path) override { see(path, true); }
   void unname() override;
   std::string lost() const override { return *lost_.lock(); }
   std::optional<std::string> end(const std::vector<ToldEdit>& told) override;
@@ -53,14 +53,18 @@ class Writing final : public FileMutationPort::Watch {
     std::optional<ChangeRecording::AtBeginning> at_beginning = {};  // of the turn, if it's named
   };
 
+  void see(const std::string& path, bool is_alone);
   std::optional<std::string> record_all(const std::vector<ToldEdit>& told);
   bool record(OpenReview& review, NewEdits& edits, const RemoteHost* machine,
               const std::filesystem::path& place, const TurnStep* last,
               const std::vector<ToldEdit>& told);
+  bool is_agents_word(const Found& found, const FileState& present, const FileState& undone,
+                      const std::vector<ToldEdit>& told) const;
+  bool has_found_done(OpenReview& review, NewEdits& edits, const std::filesystem::path& place,
+                      const std::vector<ToldEdit>& told) const;
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present, bool is_told,
                                   const std::optional<FileState>& undone);
-  bool was_there(const Found& found, const TurnStep* last, const FileState& present) const;
   static bool held_other_text(const Found& found, const FileState& present);
   std::vector<TurnStep> others_on(const OpenReview& review, const std::filesystem::path& place,
                                   std::uint64_t since, std::uint64_t written = 0) const;
@@ -87,6 +91,7 @@ class Writing final : public FileMutationPort::Watch {
   };
   std::map<std::filesystem::path, Gone> gone_;  // edited files that the tool has removed
   bool has_ended_ = false, was_stopped_ = false;
+  bool is_all_told_ = true;  // by the agent: exactly what the tool has changed
   Guarded<std::string> lost_;
   std::optional<FileLock> running_;
   // What the sessions have done since that moment, as it was read for the first file.

@@ -29,8 +29,10 @@ namespace fs = std::filesystem;
 struct WritingTest : testing::Test {
   WritingTest() { fs::create_directories(root); }
 
+  // An agent that doesn't ask may have begun at that moment.
   std::unique_ptr<FileMutationPort::Watch> begin(const std::string& tool,
-                                                 const std::string& session = "s") {
+                                                 const std::string& session = "s",
+                                                 std::uint64_t unasked_since = 0) {
     const ChangeRecording recording{
         .store = reviews,
         .scope = scope,
@@ -45,7 +47,8 @@ struct WritingTest : testing::Test {
                                               : std::optional(ChangeRecording::AtBeginning{
                                                     {.exists = true, .content = known->second}, 1});
             }};
-    return recorders.try_emplace(session, recording).first->second.watch({session, "t", 1, tool});
+    return recorders.try_emplace(session, recording)
+        .first->second.watch({session, "t", 1, tool, unasked_since});
   }
   void write(const std::string& name, const std::string& text) const {
     std::ofstream(root / name) << text;
@@ -170,13 +173,15 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
     for (const bool is_named : {true, false}) {
       beginning.clear();
       if (it.has_checkpoint) beginning["f"] = old;
+      std::uint64_t begun = change_time_from_now();
       it.has_checkpoint ? write("f", it.at_first) : leave("f", it.at_first);
       for (const auto& [text, told] : it.ends) {
-        const auto watch = begin("Edit");
+        const auto watch = begin("Edit", "s", begun);
         if (is_named) watch->name("f");
         if (!is_named && told.empty()) continue;
         write("f", text);
         watch->end(told);
+        begun = change_time_from_now();
       }
       if (!is_named && it.ends[0].second.empty()) continue;
       if (!is_named && it.at_first != it.ends[0].first) continue;
@@ -188,6 +193,35 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
   leave("twice", "a\nb\na\n");
   begin("Edit")->end({{"twice", "gone\n", "a\n"}});
   EXPECT_EQ(reject("twice"), "refused");
+}
+
+// He has saved seconds before an agent that nobody asks writes there, and tells of it afterwards.
+TEST_F(WritingTest, LeavesWhatTheUserHasSavedRightBeforeAnEdit) {
+  const std::string old = "1\n2\n3\n4\n", his = old + "his\n", both = "1\nagent\n3\n4\nhis\n";
+  for (const bool has_checkpoint : {true, false}) {
+    beginning.clear();
+    if (has_checkpoint) beginning["f"] = old;
+    for (const ToldEdit& told : {ToldEdit{"f", "2\n", "agent\n"}, ToldEdit{"f", his, both}}) {
+      const std::uint64_t begun = change_time_from_now();
+      leave("f", his);
+      write("f", both);
+      const auto watch = begin("Edit", "s", begun);
+      watch->name("f");
+      watch->end({told});
+      EXPECT_EQ(reject("f"), his) << has_checkpoint << told.new_text;
+    }
+    // Some remove a file by writing over it first, or only say that they do.
+    for (const char* line : {"rm f", "echo > f", "echo > f; rm f"}) {
+      const std::uint64_t begun = change_time_from_now();
+      const bool is_late = line == std::string("rm f");
+      is_late ? write("f", his) : leave("f", his);
+      const auto watch = begin("Delete", "s", is_late ? begun : change_time_from_now());
+      watch->name("f");
+      in_shell(line);
+      watch->end();
+      EXPECT_EQ(reject("f"), his) << has_checkpoint << line;
+    }
+  }
 }
 
 // The user saves right before a command that writes over it.

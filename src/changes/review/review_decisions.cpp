@@ -29,6 +29,7 @@
 #include "changes/review/parked_again.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
+#include "changes/review/staged_by_turns.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 
@@ -225,25 +226,26 @@ void leave_to_branches(Files& files) {
   }
 }
 
+using Indexes = std::map<fs::path, Index>;  // by the trees
+
 // Files stay in which a merge has met a conflict since the edits: without these the work of the
-// other side would be gone as well, and what is left would pass for settled.
-void leave_conflicts(Files& files) {
-  std::set<fs::path> trees;
-  for (const auto& [place, it] : files) trees.insert(top_of(place));
-  trees.erase(fs::path());
-  for (const fs::path& top : trees) {
+// other side would be gone as well, and what is left would pass for settled. Gives the indexes of
+// all of them.
+Indexes leave_conflicts(Files& files) {
+  Indexes indexes;
+  for (auto& [place, file] : files) {
+    const fs::path top = top_of(place);
+    if (top.empty()) continue;
     attempt("changes", "Nobody knows which files are in conflict", [&] {
-      const std::string conflicts = git_bytes(top, {"ls-files", "--unmerged", "-z"});
-      for (const std::string_view entry : split_records(conflicts)) {
-        const auto file = files.find(top / path_of(entry));
-        if (file == files.end()) continue;
-        const auto& edits = file->second.edits;
-        if (!edits.empty() && has_marks(edits.front().before.content.value_or(""))) continue;
-        file->second.stays =
-            fill_in("File '{}' is in conflict in Git. Settle that first", file->first.string());
+      const Index& index = indexes.try_emplace(top, top).first->second;
+      if (index.of(place.lexically_relative(top).native()) != CheckpointFileRecord::kConflict ||
+          (!file.edits.empty() && has_marks(file.edits.front().before.content.value_or("")))) {
+        return;
       }
+      file.stays = fill_in("File '{}' is in conflict in Git. Settle that first", place.string());
     });
   }
+  return indexes;
 }
 
 // Gives the files what they are to hold, but for those that somebody has just changed. What has
@@ -299,93 +301,64 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
   if (std::ranges::all_of(going, stays)) kept->forget();
 }
 
-// What was staged of these files isn't any more. Gives what the user has to hear of that.
-std::vector<std::string> unstage_edits(const Files& files, const OpenReview& review,
-                                       const TurnSteps& noted) {
-  std::map<fs::path, TakenBack> taken;
+// Files get the same treatment in the index as on the disk. What commands of these turns have
+// staged of others isn't staged any more either, once nothing of a turn is up for review. Gives
+// what the user has to hear of that.
+std::vector<std::string> unstage_edits(const Files& files, Indexes indexes,
+                                       const OpenReview& review, const SessionEdits& session,
+                                       const TurnSteps& noted, const std::vector<TurnSteps>& steps,
+                                       const std::vector<std::string>& turns,
+                                       const std::string& undo_id) {
+  std::map<fs::path, std::vector<FileMutation>> taken;
   for (const auto& [place, it] : files) {
-    taken.try_emplace(place, it.edits, it.present);
-    for (const fs::path& name : it.names) taken.try_emplace(name, it.edits, it.present);
+    std::vector<FileMutation> edits = it.edits;
+    const FileState& last = edits.back().after;
+    if (last.exists && !it.present.exists) edits.push_back({it.path, last, {}});  // by somebody
+    for (const fs::path& name : it.names) taken.try_emplace(name, edits);
+    taken.insert_or_assign(place, std::move(edits));
   }
   // The index may have it by an earlier name still.
   for (const TurnStep& it : noted.steps | std::views::reverse) {
     const auto now = it.moved_from.empty() ? taken.end() : taken.find(*it.file_path);
     if (now != taken.end()) taken.emplace(it.moved_from, now->second);
   }
-  StagedBefore staged;
-  std::map<std::string, std::set<fs::path>> changed, left;  // by the first and the last turns
-  attempt("changes", "What was staged before isn't known", [&] {
-    for (const auto& [place, it] : files) {
-      const fs::path top = top_of(place);
-      if (it.is_moved && it.wanted.exists && !top.empty()) {
-        staged.emplace(place, staged_as_it_is(top, place));
-      }
-      const auto &first = it.records.front()->turn_id, &last = it.records.back()->turn_id;
-      if (!first || !last) continue;
-      changed[*first].insert(place);
-      left[*last].insert(place);
-    }
-    // What the user has staged since the agent had done is his choice, but for the edits.
-    std::map<fs::path, std::set<std::string, std::less<>>> staged_now;  // by the trees
-    for (auto& [turn, places] : left) {
-      const auto then = review.at_turn(noted.session_id, turn, TurnCheckpointBoundary::after_turn);
-      if (!then) continue;
-      const fs::path top = then->workspace_path;
-      for (const CheckpointFileRecord& it : then->files) {
-        if (!it.in_index().empty()) places.erase(top / it.path);
-      }
-      const auto [now, is_new] = staged_now.try_emplace(top);
-      if (is_new) now->second = staged_files(top, current_commit(top).value_or(""));
-      for (const std::string& path : now->second) {
-        const bool is_his = places.contains(top / path) && is_there(top / path);
-        if (is_his) staged.emplace(top / path, staged_as_it_is(top, top / path));
-      }
-    }
-    for (const auto& [turn, places] : changed) {
-      const auto then = review.at_turn(noted.session_id, turn, TurnCheckpointBoundary::before_turn);
-      if (then) staged.merge(give_back_staged(*then, places));
-    }
-  });
+  std::map<fs::path, EditsOfFiles> trees;
+  for (const auto& [place, edits] : taken) {
+    const fs::path top = top_of(place);
+    if (!top.empty()) trees[top].emplace(place.lexically_relative(top), edits);
+  }
+  std::set<fs::path> undecided;
+  std::set<std::string> open_turns;
+  for (const OperationRecord& it : session.operations) {
+    undecided.insert(review.place_of(it.file_path));
+    open_turns.insert(it.turn_id.value_or(""));
+  }
   std::vector<std::string> remarks;
-  for (const fs::path& it : unstage(taken, staged)) {
-    remarks.push_back(fill_in(
-        "File '{}' is back, but what is staged of it may still have the changes", it.string()));
+  for (const auto& [top, edits] : trees) {
+    std::set<std::string> unclear;
+    const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
+      const auto known = indexes.find(top);
+      const Index index = known != indexes.end() && known->second.is_current()
+                              ? std::move(known->second)
+                              : Index(top);
+      const auto is_meant = [&](const std::string& turn, const std::string& path) {
+        return !undecided.contains(top / path) &&
+               (edits.contains(path) || !open_turns.contains(turn));
+      };
+      unclear = unstage(index, edits,
+                        staged_before(review, session.session_id, turns, steps, index, is_meant),
+                        review.undos().directory_of(session.session_id, undo_id));
+    });
+    if (!is_done) {  // somebody else may be at work in the index
+      for (const auto& [path, gone] : edits) unclear.insert(path);
+    }
+    for (const std::string& it : unclear) {
+      remarks.push_back(
+          fill_in("File '{}' is back, but what is staged of it may still have the changes",
+                  (top / it).string()));
+    }
   }
   return remarks;
-}
-
-// Commands of a turn may have staged more than the session has edited, as by "git add -A". That
-// isn't staged any more either, unless others may have done it. `steps` are those of everybody.
-void unstage_others(const OpenReview& review, const TurnSteps& noted, const std::string& turn,
-                    const std::vector<TurnSteps>& steps) {
-  const auto before = review.at_turn(noted.session_id, turn, TurnCheckpointBoundary::before_turn);
-  const auto after = review.at_turn(noted.session_id, turn, TurnCheckpointBoundary::after_turn);
-  if (!before || !after) return;
-  const fs::path top = after->workspace_path;
-  const std::uint64_t begin = before->captured_at_ms, end = after->captured_at_ms;
-  const auto ran = [&](const TurnStep& it) { return it.may_have_written(top, begin, end); };
-  for (const TurnSteps& it : steps) {
-    if (std::ranges::any_of(it.steps, ran) != (it.session_id == noted.session_id)) return;
-  }
-  FilePaths edited;
-  for (const TurnStep& it : noted.steps) {
-    if (it.file_path) edited.insert(review.place_of(*it.file_path).lexically_relative(top));
-  }
-  std::map<std::string, std::string> earlier, staged, then;
-  for (const CheckpointFileRecord& it : before->files) earlier.emplace(it.path, it.in_index());
-  for (const CheckpointFileRecord& it : after->files) {
-    // Nothing is lost with what the file has as well.
-    const bool is_whole = it.staged && staged_id(it) == it.blob_oid.value_or("");
-    if (!is_whole || edited.contains(it.path) || earlier[it.path] == *it.staged) continue;
-    const auto theirs = review.steps_of_others(steps, noted.session_id, top / it.path, begin, end);
-    if (theirs.empty()) staged.emplace(it.path, *it.staged + " 0\t" + it.path);
-  }
-  const auto names = std::views::keys(staged);
-  for (const std::string& it : staged_entries(top, {names.begin(), names.end()})) {
-    const std::string path(path_of(it));
-    if (it == staged.at(path)) then.emplace(path, earlier[path]);
-  }
-  stage_exactly(top, then);
 }
 
 // The user may believe that nothing was changed.
@@ -511,9 +484,10 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (auto& [place, it] : files) {
     it.stays = plan(it, place, review, machine.get(), files, steps);
   }
+  Indexes indexes;
   if (!machine) {
     leave_to_branches(files);
-    leave_conflicts(files);
+    indexes = leave_conflicts(files);
   }
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {
@@ -539,7 +513,6 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const auto& [place, it] : files) rejected.files.push_back(it.path);
   std::ranges::sort(rejected.files);
   if (!files.empty()) rejected.undo_id = scope.id;
-  if (!machine) rejected.remarks = unstage_edits(files, review, noted);
   std::vector<ChangeBeside> beside;
   for (const auto& [place, file] : files) {
     const std::size_t said = rejected.remarks.size();
@@ -559,17 +532,16 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   rejected.perhaps_his = perhaps_his(beside, noted.steps);
   note_taken_back(noted, review, files, begun_at_ms);
   park_again(noted, review, files, rejected);
-  std::vector<std::string> turns;  // of which nothing is left
+  std::vector<std::string> turns;
   for (const OperationRecord* it : edits) add_once(turns, it->turn_id.value_or(""));
   forget(review, session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
   });
-  for (const OperationRecord& it : session.operations) std::erase(turns, it.turn_id.value_or(""));
-  attempt("changes", "What commands have staged stays so", [&] {
-    for (const std::string& it : turns | std::views::reverse) {
-      unstage_others(review, noted, it, steps);
-    }
-  });
+  if (!machine && !files.empty()) {
+    std::ranges::move(
+        unstage_edits(files, std::move(indexes), review, session, noted, steps, turns, scope.id),
+        std::back_inserter(rejected.remarks));
+  }
   for (OperationRecord& it : session.operations) {
     const auto known = later.find(it.operation_id);
     if (known == later.end() || !rejected.left.empty()) continue;
@@ -690,6 +662,11 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   const CancelShield shield;
   const fs::path kept = undos.directory_of(session_id, undo_id);
   const fs::path other = undos.directory_of(session_id, new_id);
+  std::set<fs::path> stay;
+  for (const fs::path& it : undos.places(session_id, undo_id)) {
+    if (!done.back.contains(it)) stay.insert(it);
+  }
+  attempt("changes", "What was staged isn't so again", [&] { exchange_staged(kept, other, stay); });
   attempt("changes", "What was rejected counts as the user's", [&] {
     for (const auto& it : exchange_records(review, session_id, done.names, kept, other)) {
       events.emit("snapshot://recorded", summary_of(it));

@@ -200,12 +200,9 @@ class OpenReview {
   const Undos& undos() const { return store_.undos(); }
   UserWrites& user_writes() const { return store_.user_writes(); }
   const std::filesystem::path& directory() const { return directory_; }
-  // See CheckpointStore::at_turn().
-  std::optional<CheckpointSnapshot> at_turn(const std::string& session_id,
-                                            const std::string& turn_id,
-                                            TurnCheckpointBoundary boundary) const {
-    if (scope_.is_remote || !store_.checkpoints_) return std::nullopt;
-    return store_.checkpoints_->at_turn(session_id, turn_id, boundary);
+  // Null where there are none.
+  const CheckpointStore* checkpoints() const {
+    return scope_.is_remote ? nullptr : store_.checkpoints_;
   }
   // Where a content is kept.
   std::filesystem::path blob_path(const std::string& blob_id) const;

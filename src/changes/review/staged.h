@@ -1,4 +1,9 @@
-// What was staged of changes that are taken back: it would be in the user's next commit.
+// What git's index has other than the current commit: it would be in the user's next one. Who takes
+// something back from files takes it from there as well, and whoever undoes that gives it back.
+//
+//   const Index index(top);                                     // one look for all of it
+//   unclear = unstage(index, edits, {}, directory_of_the_undo);
+//   exchange_staged(directory_of_the_undo, of_the_next, {});    // and back
 #pragma once
 
 #include <filesystem>
@@ -6,10 +11,10 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "agent/tool.h"
+#include "base/files/json_file.h"
 
 namespace brask {
 
@@ -23,46 +28,38 @@ std::string empty_tree(const std::filesystem::path& top);
 // The working tree that a file is in, or was. Empty when there is none.
 std::filesystem::path top_of(const std::filesystem::path& place);
 
-// A file as it would be staged now, in the form of a CheckpointFileRecord. Throws Failure.
-std::string staged_as_it_is(const std::filesystem::path& top, const std::filesystem::path& place);
+// By paths from the top of a working tree, as CheckpointFileRecord::in_index() tells it: empty
+// where the index has what the current commit has.
+using Staged = std::map<std::string, std::string, std::less<>>;
 
-// What was staged before, as a CheckpointFileRecord has it, by the places of the files.
-using StagedBefore = std::map<std::filesystem::path, std::string>;
-
-// Gives the index this of some files, as CheckpointFileRecord::in_index() tells it. Gives the files
-// whose conflicts can't come back, since their merge is over. Throws Failure.
-std::vector<std::string> stage_exactly(const std::filesystem::path& top,
-                                       const std::map<std::string, std::string>& staged);
-
-// The files of which the index has something else than that commit, or than none where it is empty.
 // Throws Failure.
-std::set<std::string, std::less<>> staged_files(const std::filesystem::path& top,
-                                                const std::string& commit);
+struct Index {
+  explicit Index(std::filesystem::path tree);
 
-// What the index has of these files, as git lists it: "{mode} {id} {stage}\t{path}", up to three
-// for one that is in conflict. The mode is 000000 where it has none. Throws Failure.
-std::vector<std::string> staged_entries(const std::filesystem::path& top,
-                                        const std::set<std::string, std::less<>>& paths);
-inline std::string_view path_of(std::string_view entry) {
-  return entry.substr(entry.find('\t') + 1);
-}
+  // Whether git has written none since.
+  bool is_current() const { return stamp == json_file_stamp(file); }
+  std::string of(std::string_view path) const;
 
-// Stages such entries, but for those whose texts git has forgotten. Gives their paths. Throws
-// Failure.
-std::set<std::string_view> stage_entries(const std::filesystem::path& top,
-                                         const std::vector<std::string_view>& entries);
-
-// Where what was taken back is staged, the index gets back what it had before; else what the
-// current commit has. During a merge, a rebase and the like it gets the conflict that was settled
-// with it, or what the merged branch has brought. Of what else is staged the edits are taken out. A
-// file that is gone again isn't deleted where git is to leave it out. Files go by their places,
-// wherever their repositories are. Gives those where nobody can do that. Never throws: the files
-// are as they should be by then.
-struct TakenBack {
-  std::vector<FileMutation> edits;
-  FileState stood;  // right before they were taken back
+  std::filesystem::path top, file;
+  std::optional<JsonFileStamp> stamp;
+  std::string head;          // the current commit, or a tree without files before the first one
+  Staged staged, committed;  // of the files that differ, and of those that were in conflict
+  // The conflicts that somebody has settled, as git lists them, while a merge or the like goes on.
+  std::map<std::string, std::vector<std::string>, std::less<>> settled = {};
 };
-std::set<std::filesystem::path> unstage(const std::map<std::filesystem::path, TakenBack>& files,
-                                        const StagedBefore& before = {});
+
+// Files get the same treatment in the index as on the disk: the edits are taken out of what is
+// staged of them, and all else stays. Where commands have staged files, `before` says what the
+// index had then. A conflict that was settled with the edits is one again. Notes what that changes
+// for exchange_staged() in the directory `undo`. Gives those of which something may be left. Throws
+// Failure.
+using EditsOfFiles = std::map<std::string, std::vector<FileMutation>, std::less<>>;
+std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Staged before,
+                              const std::filesystem::path& undo);
+
+// Gives the index what it had before that, where it still has what that has left, but for files
+// that `stay` as they are. Notes the same in the directory `other`.
+void exchange_staged(const std::filesystem::path& undo, const std::filesystem::path& other,
+                     const std::set<std::filesystem::path>& stay);
 
 }  // namespace brask

@@ -53,22 +53,18 @@ struct KeptFile {
   }
 };
 
-// What the index of a working tree had of the files, and of all others that were staged.
-struct IndexThen {
+// What git was at in a working tree of these files.
+struct GitThen {
   NotedPath top;
   std::string head;         // the commit; empty before the first one
   std::string branch = {};  // "HEAD" where there is none; earlier versions noted none
   std::vector<std::string> under_way = {};  // as a CheckpointSnapshot has it
-  std::vector<NotedPath> entries = {};      // as staged_entries() gives them
-  std::vector<NotedPath> left = {};         // the same of what was about to be staged again
 
   static void fields(auto& f, auto& it) {
     f("treePath", it.top, required);
     f("head", it.head, required);
     f("branch", it.branch);
     f("underWay", it.under_way);
-    f("entries", it.entries);
-    f("left", it.left, omit_if(it.left.empty()));
   }
 };
 
@@ -76,13 +72,13 @@ struct UndoRecord {
   NotedPath root;
   std::optional<std::string> connection_id;
   std::vector<KeptFile> files;
-  std::vector<IndexThen> indexes = {};
+  std::vector<GitThen> trees = {};
 
   static void fields(auto& f, auto& it) {
     f("root", it.root, required);
     f("connectionId", it.connection_id);
     f("files", it.files);
-    f("indexes", it.indexes);
+    f("indexes", it.trees);
   }
 };
 
@@ -92,31 +88,6 @@ namespace {
 
 constexpr const char* kRecord = "undo.json";
 constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
-
-// Gives the index what it had, but for what somebody has staged since of other files than those
-// that are back. Nothing is staged where the branch has moved on: that would undo what has come.
-void stage_again(const IndexThen& then, const std::set<fs::path>& back) {
-  if (current_commit(then.top).value_or("") != then.head) return;
-  const auto staged_since = staged_files(then.top, then.head);
-  std::set<std::string, std::less<>> paths;
-  std::map<std::string_view, std::vector<std::string_view>> before, left, now;
-  for (const NotedPath& it : then.entries) {
-    before[path_of(it.native())].push_back(it.native());
-    paths.emplace(path_of(it.native()));
-  }
-  for (const NotedPath& it : then.left) left[path_of(it.native())].push_back(it.native());
-  const auto present = staged_entries(then.top, paths);
-  for (const std::string& it : present) now[path_of(it)].push_back(it);
-  std::vector<std::string_view> again;
-  for (const auto& [path, old] : before) {
-    const bool is_back = back.contains(then.top / path);
-    if (!is_back && staged_since.contains(path) && now[path] != left[path]) continue;
-    // No conflict is settled by that whose file isn't back.
-    const bool is_settled = now[path].size() > 1 && old.size() < 2 && !is_back;
-    if (old != now[path] && !is_settled) again.insert(again.end(), old.begin(), old.end());
-  }
-  stage_entries(then.top, again);
-}
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {
   FileState state;
@@ -217,33 +188,18 @@ void Undo::drop(const fs::path& place) {
   files.pop_back();
 }
 
-void Undo::save(const UndoRecord* undone) {
+void Undo::save() {
   each_in_parallel(tasks_for(written_.size()), written_, wait_for_disk);
-  if (!record_->connection_id) {
-    attempt("changes", "What is staged isn't kept", [&] {
-      std::map<fs::path, std::set<std::string, std::less<>>> trees;
-      for (const KeptFile& it : record_->files) {
-        const fs::path top = top_of(it.path);
-        if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
-      }
-      std::map<fs::path, std::vector<NotedPath>> left;
-      for (const IndexThen& it : undone ? undone->indexes : std::vector<IndexThen>()) {
-        left[it.top] = it.entries;
-        for (const NotedPath& entry : it.entries) trees[it.top].emplace(path_of(entry.native()));
-      }
-      for (auto& [top, paths] : trees) {
-        CheckpointSnapshot now{.workspace_path = top};
-        note_git(now);
-        paths.merge(staged_files(top, now.git_head.value_or("")));
-        const auto entries = staged_entries(top, paths);
-        record_->indexes.push_back({top,
-                                    now.git_head.value_or(""),
-                                    now.git_branch.value_or("HEAD"),
-                                    now.under_way,
-                                    {entries.begin(), entries.end()},
-                                    left[top]});
-      }
-    });
+  std::set<fs::path> trees;
+  for (const KeptFile& it : record_->files) {
+    if (!record_->connection_id) trees.insert(top_of(it.path));
+  }
+  trees.erase(fs::path());
+  for (const fs::path& top : trees) {
+    CheckpointSnapshot now{.workspace_path = top};
+    attempt("changes", "Nobody knows what Git is at", [&] { note_git(now); });
+    record_->trees.push_back(
+        {top, now.git_head.value_or(""), now.git_branch.value_or("HEAD"), now.under_way});
   }
   write_json_file(directory_ / kRecord, *record_, {kOwnerOnly});
   is_saved_ = true;
@@ -286,7 +242,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   std::vector<fs::path> folders;
   for (const KeptFile& it : record.files) folders.push_back(it.path.parent_path());
   const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
-  for (const IndexThen& it : record.indexes) {
+  for (const GitThen& it : record.trees) {
     if (it.head.empty()) continue;
     const std::string why = hindrance_in_git({.workspace_path = it.top,
                                               .git_head = it.head,
@@ -342,7 +298,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
       return true;
     });
   }
-  undo->save(&record);
+  undo->save();
   put_each(
       changes, machine.get(), [&](const Return* it) { return it->file->existed; },
       [&](Return* it) {
@@ -361,9 +317,6 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     done.back.insert(path);
     done.names.insert(path);
     done.names.insert(it.file->names.begin(), it.file->names.end());
-  }
-  for (const IndexThen& it : record.indexes) {
-    attempt("changes", "What was staged isn't so again", [&] { stage_again(it, done.back); });
   }
   return done;
 }

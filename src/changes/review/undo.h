@@ -52,9 +52,7 @@ class Undo {
                   const FileState& left);
   // Forgets a place that stays as it is after all, if it is the last that was kept.
   void drop(const std::filesystem::path& place);
-  // Also notes what is staged of these files, and of those that come back to the index when another
-  // one is `undone`.
-  void save(const UndoRecord* undone = nullptr);
+  void save();
   void forget();
 
  private:

@@ -11,7 +11,9 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 #include "base/process/child.h"
+#include "base/process/run.h"
 #include "changes/review/file_state.h"
+#include "changes/review/staged.h"
 
 namespace brask {
 namespace {
@@ -76,28 +78,39 @@ TEST(Undos, BringBackNothingBehindALinkThatHasComeSince) {
   EXPECT_EQ(read_file(work / "copy/new"), "text");
 }
 
-// His next commit would delete a file for everybody that an agent has only moved.
-TEST(Undos, StageAgainAllThatWasStaged) {
-  const TestRepository work;
-  const TemporaryDirectory files;
-  for (const char* name : {"edited", "moved"}) work.write(name, "1\n");
-  work.commit();
-  work.git({"mv", "moved", "here"});
-  work.write("edited", "2\n");
-  work.git({"add", "edited"});
-
-  const Undos undos(StorageRoots::from_user_root(files.path()));
-  const UndoScope scope{"chat", work.path()};
-  const auto undo = undos.begin(scope);
-  undo->keep(work / "edited", look(work / "edited"), {.exists = true, .content = "1\n"});
-  undo->save();
-  work.write("edited", "1\n");
-  work.git({"reset", "-q"});
-  work.write("his", "");
-  work.git({"add", "his"});
-  undos.bring_back("chat", scope.id);
-  EXPECT_EQ(work.git({"diff", "--cached", "--name-status", "--no-renames"}),
-            "M\tedited\nA\there\nA\this\nD\tmoved");
+// His next commit would delete a file for everybody that an agent has only moved. What he has
+// staged since may stand nowhere else.
+TEST(Undos, StageAgainWhatHeHasNotStagedSince) {
+  for (const auto& [since, staged] : std::map<std::string, std::string>{
+           {"git add his", "M edited=2 A here=1 A his= D moved="},
+           {"echo 3 > edited; git add edited; echo 4 > edited", "M edited=3 A here=1 D moved="},
+           {"echo 3 > here", "M edited=2 D moved="},
+           {"git commit -qm 2 --allow-empty", ""}}) {
+    const TestRepository work;
+    const TemporaryDirectory undo, next;
+    const auto in_shell = [&](const std::string& line) {
+      return run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()}).text;
+    };
+    const std::string look =
+        "git diff --cached --name-status --no-renames | while read how name; do "
+        "echo -n \"$sep$how $name=$(git show :$name 2>/dev/null)\"; sep=' '; done";
+    in_shell(
+        "echo 1 | tee edited > moved; touch his; git add edited moved; "
+        "git config user.name A; git config user.email a@b; git commit -qm 1; "
+        "git mv moved here; echo 2 > edited; git add edited");
+    const FileState one{.exists = true, .content = "1\n"}, two{.exists = true, .content = "2\n"};
+    unstage(Index(work.path()),
+            {{"edited", {{"", one, two}}}, {"here", {{"", {}, one}}}, {"moved", {{"", one, {}}}}},
+            {}, undo.path());
+    EXPECT_EQ(in_shell(look), "");
+    in_shell(since);
+    const std::string before = in_shell(look);
+    const std::set<fs::path> stay = {work / (since == "echo 3 > here" ? "here" : "")};
+    exchange_staged(undo.path(), next.path(), stay);
+    EXPECT_EQ(in_shell(look), staged) << since;
+    exchange_staged(next.path(), undo.path(), {});
+    EXPECT_EQ(in_shell(look), before) << since;
+  }
 }
 
 // What goes back may have been one line of several that he has corrected since.

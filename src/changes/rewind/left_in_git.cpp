@@ -92,21 +92,20 @@ StagedThen staged_then(const RetiredWork& work, const std::map<std::string, std:
   return then;
 }
 
-// What went of these files, by their places. Without a text where none is staged.
-std::map<fs::path, TakenBack> taken_back(const RetiredWork& work, const FilePaths& files) {
-  std::map<fs::path, TakenBack> taken;
-  for (const std::string& path : files) taken[work.workspace / path];
-  FilePaths with_text;
+// What went of these files, if anything is staged of them.
+EditsOfFiles taken_back(const RetiredWork& work, const FilePaths& files) {
+  EditsOfFiles taken;
+  for (const std::string& path : files) taken[path];
+  FilePaths staged;
   for (const CheckpointFileRecord& it : work.moments.back().files) {
-    if (!staged_id(it).empty() && files.contains(it.path)) with_text.insert(it.path);
+    if (it.staged && files.contains(it.path)) staged.insert(it.path);
   }
   // Git doesn't tell of one that was settled as it is committed.
   for (const CheckpointFileRecord& it : work.moments.front().files) {
-    if (it.in_conflict && files.contains(it.path)) with_text.insert(it.path);
+    if (it.in_conflict && files.contains(it.path)) staged.insert(it.path);
   }
-  for (auto& [path, stood] : states_in_snapshot(work.moments.back(), with_text)) {
-    const fs::path place = work.workspace / path;
-    taken[place] = {{{path, look(place), stood}}, stood};
+  for (auto& [path, stood] : states_in_snapshot(work.moments.back(), staged)) {
+    taken[path] = {{path, look(work.workspace / path), stood}};
   }
   return taken;
 }
@@ -165,37 +164,23 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
 }
 
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
-                std::map<std::string, std::string>& left,
-                const std::map<std::string, std::string>& renamed) {
+                std::map<std::string, std::string>& left, const fs::path& undo) {
   if (work.moments.empty()) return;
   const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
     StagedThen then = staged_then(work, left);
     // Of the others somebody else may have staged what the turns have written.
     FilePaths others(files.begin(), files.end());
     std::set<fs::path> places;
-    for (const std::string& path : others) places.insert(work.workspace / path);
     for (const auto& [path, staged] : then.files) {
       places.insert(work.workspace / path);
-      others.erase(path);
+      if (staged != CheckpointFileRecord::kConflict) others.erase(path);
     }
-    StagedBefore before = give_back_staged(work.moments.front(), places);
-    const auto stage_rest = [&](const std::string& path) {
-      const fs::path place = work.workspace / path;
-      if (is_there(place) && !before.contains(place)) {
-        before.emplace(place, staged_as_it_is(work.workspace, place));
-      }
-    };
+    give_back_staged(work.moments.front(), places);
     for (const CheckpointFileRecord& it : work.moments.back().files) {
       if (it.in_conflict) others.erase(it.path);
-      if (it.staged && others.contains(it.path)) stage_rest(it.path);
     }
-    for (const auto& [old, now] : renamed) stage_rest(now);
-    for (std::string& path : stage_exactly(work.workspace, then.files)) {
-      others.insert(std::move(path));
-    }
-    for (const fs::path& place : unstage(taken_back(work, others), before)) {
-      then.unclear.insert(place.lexically_relative(work.workspace));
-    }
+    then.unclear.merge(unstage(Index(work.workspace), taken_back(work, others),
+                               {then.files.begin(), then.files.end()}, undo));
     if (then.unclear.empty()) return;
     left.emplace("git index", "What is staged of these files may still be the agent's: " +
                                   joined(then.unclear, ", "));
@@ -206,18 +191,16 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
 }
 
 void tidy_index(const std::map<fs::path, FileState>& stood,
-                std::map<std::string, std::string>& left) {
+                std::map<std::string, std::string>& left, const fs::path& undo) {
   const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
-    std::map<fs::path, TakenBack> taken;
-    StagedBefore before;
+    std::map<fs::path, EditsOfFiles> trees;
     for (const auto& [place, then] : stood) {
-      const FileState now = look(place);
-      const fs::path top = top_of(place);
-      if (top.empty() || is_same(now, then)) continue;
-      taken[place] = {{{place, now, then}}, then};
-      if (now.exists) before.emplace(place, staged_as_it_is(top, place));
+      const fs::path top = top_of(place), path = place.lexically_relative(top);
+      if (!top.empty()) trees[top][path] = {{path, look(place), then}};
     }
-    if (!unstage(taken, before).empty()) throw Failure("Lines collide");
+    for (const auto& [top, edits] : trees) {
+      if (!unstage(Index(top), edits, {}, undo).empty()) throw Failure("Lines collide");
+    }
   });
   if (!is_done) left.emplace("git index", "What went may still be staged");
 }

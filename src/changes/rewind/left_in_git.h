@@ -18,15 +18,14 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
                       const RetiredWork& work);
 
 // Gives the index back what it had of files of which the turns have staged something else, or
-// nothing. What others have staged of `files`, which have gone back, loses what went. Files that
-// others have `renamed` stay staged by their new names, as they are now. To what is `left`, and
-// why, comes what may still be staged.
+// nothing. From what others have staged of `files`, which have gone back, the same is taken out. To
+// what is `left`, and why, comes what may still be staged. Whoever undoes the going back finds the
+// rest in the directory `undo`.
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
-                std::map<std::string, std::string>& left,
-                const std::map<std::string, std::string>& renamed = {});
+                std::map<std::string, std::string>& left, const std::filesystem::path& undo);
 // The same where there are no checkpoints, by what `stood` at the places of files that have gone
-// back. What was staged as that is staged as they are now.
+// back.
 void tidy_index(const std::map<std::filesystem::path, FileState>& stood,
-                std::map<std::string, std::string>& left);
+                std::map<std::string, std::string>& left, const std::filesystem::path& undo);
 
 }  // namespace brask

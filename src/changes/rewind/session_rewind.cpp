@@ -553,8 +553,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   lock.reset();
   const std::vector<std::string> gone_back = done.files();
-  tidy_index(files.work, gone_back, done.left, files.plan.renamed);
-  tidy_index(stood, done.left);
+  const fs::path kept = reviews_.undos().directory_of(id, plan.undo_id);
+  tidy_index(files.work, gone_back, done.left, kept);
+  tidy_index(stood, done.left, kept);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", [&] { step(); });
@@ -565,19 +566,14 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
-  tidy_up([&] {
-    note_parked_again(reviews_.undos().directory_of(id, plan.undo_id), workspace, parked);
-  });
+  tidy_up([&] { note_parked_again(kept, workspace, parked); });
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(files.work.workspace / path);
   for (const auto& [old, now] : files.plan.renamed) {
     if (!done.left.contains(now)) back.insert(files.work.workspace / old);
   }
   if (!gone_back.empty()) {
-    tidy_up([&] {
-      keep_records(reviews_.open(reviews_.scope_of(scope, id)), id, back,
-                   reviews_.undos().directory_of(id, plan.undo_id));
-    });
+    tidy_up([&] { keep_records(reviews_.open(reviews_.scope_of(scope, id)), id, back, kept); });
   }
   std::optional<std::uint64_t> files_since;
   if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;

@@ -457,13 +457,13 @@ class BesideOthers : public SessionHold {
     if (read() != before) faults.push_back("Not all that was rejected has come back");
   }
 
-  // It has all come back, and goes again. Who has done that tells others nothing of it, so it is
-  // the last thing in a day.
+  // It has all come back, and goes again.
   void check_undo(const Chat& chat, const Json& done, const Files& before,
                   const Files& staged_then) {
     const Files after = read();
     const std::string id(done["undoSnapshotId"].text().value());
-    const auto undone = reviews.undos().bring_back(chat.id, id);
+    OpenReview review = reviews.open(reviews.scope_of(scope()));
+    const auto undone = undo(review, chat.id, id, events);
     if (read() != before) faults.push_back("Not all has come back");
     if (!undone.reasons.empty()) {
       faults.push_back(undone.reasons.begin()->first + " hasn't come back");
@@ -473,7 +473,7 @@ class BesideOthers : public SessionHold {
       const Files now = staged();
       if (!now.contains(path) || now.at(path) != lines) faults.push_back(path + " isn't staged");
     }
-    reviews.undos().bring_back(chat.id, undone.undo_id);
+    undo(review, chat.id, undone.undo_id, events);
     if (read() != after) faults.push_back("Not all has gone again");
   }
 

@@ -11,6 +11,7 @@
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
+#include "base/text/shell_quote.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
@@ -190,6 +191,14 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .is_unkept = !is_kept,
              .unparked = parked_});
   noted.save(review.directory());
+}
+
+void Writing::name(const std::string& path) {
+  see(path, true);
+  if (by_.tool != "Delete" || recording_->scope.is_remote) return;
+  const fs::path place = recording_->root / path;
+  const auto lost = surely_lost_by({"rm -rf " + shell_quote(place.native())}, recording_->root);
+  if (!lost.empty()) *lost_.lock() = lost;
 }
 
 void Writing::see(const std::string& path, bool is_alone) {

@@ -36,7 +36,7 @@ class Writing final : public FileMutationPort::Watch {
     end({});
   }
 
-  void name(const std::string& path) override { see(path, true); }
+  void name(const std::string& path) override;
   void unname() override;
   std::string lost() const override { return *lost_.lock(); }
   std::optional<std::string> end(const std::vector<ToldEdit>& told) override;

@@ -108,6 +108,7 @@ TEST_F(WritingTest, KeepsTheFilesOfAFolderThatIsDeleted) {
   EXPECT_EQ(named_briefly(lost_with(root / "notes").unkept, root), "notes/large");
   const auto watch = begin("Delete");
   watch->name("notes");
+  EXPECT_THAT(watch->lost(), testing::HasSubstr("notes/large"));  // so the user is asked
   fs::remove_all(root / "notes");
   EXPECT_TRUE(watch->end());
   EXPECT_EQ(reject("notes/a") + reject("notes/deep/b"), "AB");

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "base/failure.h"
+#include "base/files/read_file.h"
 #include "base/json/only_filled.h"
 #include "base/json/text_of.h"
 #include "base/or_say.h"
@@ -41,10 +42,9 @@ constexpr milliseconds kNextLook(50);
 // How long input waits for what was typed before it.
 constexpr milliseconds kQueued(1000);
 
-// How long after a key somebody may still write files by it, in milliseconds, and how long a
-// command counts as a whole.
-constexpr std::uint64_t kTyping = 5000;
-constexpr std::chrono::minutes kLongestCommand(10);
+// How long after a key a program that goes on may still write files by it, how often that is noted,
+// and how long a command counts as a whole, in milliseconds.
+constexpr std::uint64_t kTyping = 5000, kNextNote = 1000, kLongestCommand = 600'000;
 
 // What is told in one event.
 constexpr std::size_t kMostAtOnce = 64 * 1024;
@@ -68,6 +68,12 @@ fs::path directory_of(pid_t process) {
   const fs::path link = "/proc/" + std::to_string(process) + "/cwd";
   const fs::path directory = fs::read_symlink(link, error);
   return fs::is_directory(directory, error) ? directory : fs::path();
+}
+
+// The processes that a shell has started, and that go on.
+std::string jobs_of(pid_t shell) {
+  const std::string process = std::to_string(shell);
+  return readable_file("/proc/" + process + "/task/" + process + "/children").value_or("");
 }
 
 Child start_shell(const TerminalSession::Plan& plan) {
@@ -156,7 +162,7 @@ void TerminalSession::write(std::string_view bytes) {
   const auto turn = within(kQueued, [&] { return writing_.lock(); });
   const auto terminal = state_.lock()->terminal;
   if (!turn || !terminal) refuse();
-  note_typing(bytes);
+  note_typing(bytes, *terminal);
   while (!bytes.empty()) {
     // The shell may read nothing, and end.
     const auto interrupted =
@@ -176,32 +182,43 @@ void TerminalSession::write(std::string_view bytes) {
   }
 }
 
-// What is typed does nothing without a key such as Enter.
-void TerminalSession::note_typing(std::string_view bytes) {
+// What is typed does nothing without a key such as Enter, nor does an Enter on an empty line of the
+// shell.
+void TerminalSession::note_typing(std::string_view bytes, const Descriptor& terminal) {
   const auto is_key = [](unsigned char c) { return c < 0x20; };
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  const bool was_empty = std::exchange(is_line_empty_, bytes.ends_with('\r'));
   if (!plan_.note_command || std::ranges::none_of(bytes, is_key)) return;
-  if (now < typed_at_ + kTyping / 2) return;
-  typed_at_ = now;
-  const fs::path folder = directory();
-  plan_.note_command(folder, now, now + kTyping);
-  if (following_ && !following_.finished()) return;
+  if (bytes == "\r" && was_empty && ::tcgetpgrp(terminal.get()) == pid_) return;
+  typed_at_ = unix_milliseconds();
+  if (std::exchange(is_followed_, true)) return;
   const CancelShield shield;  // it outlives the request
-  following_ = spawn([this, folder, now] { follow_command(folder, now); });
+  following_ = spawn([this, folder = directory(), at = typed_at_, jobs = jobs_of(pid_)] {
+    follow_command(folder, at, jobs);
+  });
 }
 
-// A command is his until it ends. One that lasts, such as a server, would make his what all others
-// do meanwhile.
-void TerminalSession::follow_command(const fs::path& folder, std::uint64_t typed_at) const {
-  const Deadline end = after(kLongestCommand);
-  sleep_for(milliseconds(kTyping));  // that is noted with each key
-  for (bool has_lasted = false; Clock::now() < end; has_lasted = true) {
-    if (has_lasted) sleep_for(kNextLook);
+// A command is his until the shell waits for the next one. What lasts, such as a server, would make
+// his what all others do meanwhile: it counts for a while after each key, as do jobs that a command
+// leaves in the background.
+void TerminalSession::follow_command(const fs::path& folder, std::uint64_t begun,
+                                     const std::string& jobs) {
+  for (std::uint64_t noted = begun;;) {
+    sleep_for(kNextLook);
+    auto turn = std::optional(writing_.lock());  // so all is typed
     const auto terminal = state_.lock()->terminal;
-    if (!terminal) return;
-    if (::tcgetpgrp(terminal->get()) != pid_) continue;
-    if (has_lasted) plan_.note_command(folder, typed_at, unix_milliseconds());
-    return;
+    const std::uint64_t now = unix_milliseconds();
+    const bool is_recent = now < typed_at_ + kTyping;
+    const bool lasts = now > begun + kLongestCommand;
+    const bool is_over =
+        !terminal || (::tcgetpgrp(terminal->get()) == pid_ &&
+                      (!is_recent || (waits_for_keys(*terminal) && jobs_of(pid_) == jobs)));
+    if (!is_over && now < noted + kNextNote) continue;
+    const bool goes_on = is_followed_ = !is_over && (is_recent || !lasts);
+    turn.reset();
+    const bool is_whole = is_over && !lasts;
+    if (is_whole || is_recent) plan_.note_command(folder, is_whole ? begun : noted, now);
+    if (!goes_on) return;
+    noted = now;
   }
 }
 

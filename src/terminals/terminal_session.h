@@ -106,8 +106,9 @@ class TerminalSession {
   void show_all_until_end(const Descriptor& terminal);
   void take(std::string_view bytes);
   bool press(char key);
-  void note_typing(std::string_view bytes);
-  void follow_command(const std::filesystem::path& folder, std::uint64_t typed_at) const;
+  void note_typing(std::string_view bytes, const Descriptor& terminal);
+  void follow_command(const std::filesystem::path& folder, std::uint64_t begun,
+                      const std::string& jobs);
   void note_directory(const std::string& directory);
   void draw_anew(TerminalSize size) const;
 
@@ -119,7 +120,11 @@ class TerminalSession {
   Guarded<State> state_;
   std::atomic<bool> has_shell_integration_ = false;
   FairMutex writing_;
-  std::uint64_t typed_at_ = 0;  // when a key was noted last; of who writes
+  // Of who writes: when a key was typed last that may begin something, and whether that is
+  // followed.
+  std::uint64_t typed_at_ = 0;
+  bool is_followed_ = false;
+  bool is_line_empty_ = true;
   Watched<std::uint64_t> interrupts_;
   Watched<bool> stopping_;  // somebody wants the shell to end
   Watched<bool> closed_;    // the terminal takes nothing more

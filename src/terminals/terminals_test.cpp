@@ -8,8 +8,10 @@
 #include <fstream>
 
 #include "base/failure_of.h"
+#include "base/files/change_time.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/process_group.h"
+#include "base/time/wall_clock.h"
 #include "ssh/test_machine.h"
 #include "terminals/terminal_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
@@ -91,7 +93,13 @@ class TerminalsTest : public testing::Test {
   EventBus::Receiver events_ = bus_.subscribe();
   WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
   SshConnections connections_{StorageRoots::from_user_root(files_ / "user")};
-  Terminals terminals_{workspaces_, connections_};
+  struct Span {
+    std::uint64_t begin, end;
+  };
+  Guarded<std::vector<Span>> typed_;  // when he may have written by what he has typed
+  Terminals terminals_{workspaces_, connections_, [this](const auto&, auto begin, auto end) {
+                         typed_.lock()->push_back({begin, end});
+                       }};
   std::map<std::string, std::string> unseen_;
   Router router_;
 };
@@ -218,6 +226,40 @@ TEST_F(TerminalsTest, BelieveTheSystemAndNotWhatIsShown) {
   type("a", "exit\r");
   event("a", "Exit");
   EXPECT_EQ(call("terminal_get", {{"id", "a"}})["cwd"], Json(home));
+}
+
+// What agents do is theirs as soon as his command is over, and while he has none.
+TEST_F(TerminalsTest, NoteHowLongHisCommandsMayWrite) {
+  const std::filesystem::path file = files_ / "f";
+  const auto covers_writing = [&](const Span& it) {
+    const std::uint64_t written = change_time(file);
+    return it.begin <= written + kClockTick && written <= it.end;
+  };
+  for (const char* shell : {"bash", "zsh"}) {
+    open(shell, shell);
+    type(shell, "\r");
+    see(shell, "ready> ");
+    const auto entered = static_cast<std::uint64_t>(unix_milliseconds());
+    for (const auto& [line, question] :
+         {std::pair("echo > f", ""),
+          {"sleep 1; echo > f", ""},
+          {"(sleep 1; echo > f) &", ""},
+          {"sh -c 'echo reads=$((1+1)); read a; echo > f'", "reads=2"}}) {
+      type(shell, std::string(line) + "\r");
+      if (*question) {
+        see(shell, question);
+        type(shell, "\r");
+      }
+      EXPECT_TRUE(within(60s, [&] {
+        while (std::ranges::none_of(*typed_.lock(), covers_writing)) sleep_for(10ms);
+      })) << line;
+      std::filesystem::remove(file);
+    }
+    const Span first = typed_.lock()->front();
+    EXPECT_GE(first.begin, entered);
+    EXPECT_LT(first.end, first.begin + 2000);
+    typed_.lock()->clear();
+  }
 }
 
 TEST_F(TerminalsTest, InterruptAProgramThatReadsNothing) {

@@ -86,7 +86,7 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   struct stat status;
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (!file) {
-    if (errno == ELOOP) return {.fault = "symlink_not_captured"};
+    if (errno == ELOOP) return {.fault = CheckpointOmission::kLink};
     return {.fault = errno == ENOENT || errno == ENOTDIR ? kMissing : "unreadable"};
   }
   if (::fstat(file.get(), &status) != 0) return {.fault = "unreadable"};

@@ -1118,6 +1118,19 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
   }
 }
 
+// One turn has made them, and another has removed them.
+TEST_F(Restore, BringsBackNoFilesThatWereInThePlaceOfALink) {
+  fs::create_symlink("elsewhere", work / "build");
+  const auto then = capture("then");
+  fs::remove(work / "build");
+  work.write("build/in/made", "1");
+  const auto made = capture("made");
+  fs::remove_all(work / "build");
+  RetiredWork done = since(then);
+  done.moments.insert(done.moments.begin() + 1, made);
+  EXPECT_THAT(plan_restore(done).restored, testing::IsEmpty());
+}
+
 // The file is back where it was, and what somebody else has written since stays where it is.
 TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
   for (const bool has_others : {false, true}) {

@@ -128,15 +128,17 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   const auto compare = [&](const std::string& kind, const Names& before, const Names& after) {
     if (before.empty()) return;  // nobody has looked
     const bool is_tag = kind == "tag";
-    const auto tell = [&](const std::string& name, const char* what, const std::string& way_back) {
+    const auto tell = [&](const std::string& name, const char* what, const std::string& command,
+                          const char* effect = "takes that back") {
       changed.emplace(fill_in("git {}: {}", kind, name),
-                      fill_in("It was {}. \"git {}\" takes that back", what, way_back));
+                      fill_in("It was {}. \"git {}\" {}", what, command, effect));
     };
     std::set<std::string> renamed;  // what new names stand for
     for (const auto& [name, id] : after) {
       if (before.contains(name)) continue;
       renamed.insert(id);
-      if (is_made(id)) tell(name, "made", kind + (is_tag ? " -d " : " -D ") + name);
+      // It may have commits of the user's as well.
+      if (is_made(id)) tell(name, "made meanwhile", "log " + name, "tells what it has");
     }
     for (const auto& [name, id] : before) {
       const auto here = after.find(name);

@@ -1029,7 +1029,7 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
   const std::string commit = "git commit -q --allow-empty -m 2; git switch -q main";
   for (const auto& [command, told] : std::map<std::string, std::string>{
            {"git switch -q side; " + commit, "git branch: side: git branch -f side "},
-           {"git switch -qc new; " + commit, "git branch: new: git branch -D new"},
+           {"git switch -qc new; " + commit, "git branch: new: git log new"},
            {"git branch -D side", "git branch: side: git branch side "},
            {"git branch -f side main", "git branch: side: git branch -f side "},
            {"git commit -q --amend --allow-empty -m 2", "git branch: main: git reset "},

@@ -86,7 +86,7 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   struct stat status;
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (!file) {
-    if (errno == ELOOP) return {.fault = "symlink_not_captured"};
+    if (errno == ELOOP) return {.fault = CheckpointOmission::kLink};
     return {.fault = errno == ENOENT || errno == ENOTDIR ? kMissing : "unreadable"};
   }
   if (::fstat(file.get(), &status) != 0) return {.fault = "unreadable"};
@@ -173,8 +173,8 @@ class KnownTexts {
 
 // Of files that are taken whatever the limits say.
 constexpr std::size_t kMostFiles = 50'000;
-constexpr std::uint64_t kSlack = 100;    // ms
-constexpr std::size_t kMostTags = 2000;  // they are stored with each turn
+constexpr std::uint64_t kSlack = 100;   // ms
+constexpr std::size_t kMostTags = 300;  // they are stored with each turn
 
 // Collects the files of a checkpoint, and writes them all with one run of git.
 class Capture {
@@ -433,7 +433,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   auto tracked = spawn([&] {
     if (!limits.permissions) return;
     look_at_tracked_files(workspace, now);
-    note_names(now, limits.all_since ? SIZE_MAX : kMostTags);
+    note_names(now, kMostTags);
   });
   now.repository = git->shared;
   const std::string format =

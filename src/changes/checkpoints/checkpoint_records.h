@@ -69,6 +69,8 @@ struct CheckpointFileRecord {
 
 // A file or a directory that was left out.
 struct CheckpointOmission {
+  static constexpr const char* kLink = "symlink_not_captured";
+
   std::string path;
   std::string reason;
 

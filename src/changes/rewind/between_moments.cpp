@@ -14,7 +14,11 @@ namespace fs = std::filesystem;
 BetweenMoments::BetweenMoments(const RetiredWork& work) : work_(work) {
   for (const CheckpointSnapshot& moment : work_.moments) {
     Told& it = told_.emplace_back();
-    for (const CheckpointOmission& omission : moment.omissions) it.left_out.insert(omission.path);
+    for (const CheckpointOmission& omission : moment.omissions) {
+      it.left_out.insert(omission.path);
+      // A link has no files.
+      if (omission.reason != CheckpointOmission::kLink) it.left_out.insert(omission.path + "/");
+    }
     for (const CheckpointFileRecord& file : moment.files) it.files.emplace(file.path, &file);
   }
 }
@@ -32,7 +36,7 @@ bool BetweenMoments::leaves_out(std::size_t moment, const std::string& path) con
   if (moment == last() && !is_there_itself(work_.workspace, path)) return false;
   for (std::size_t end = 0; end != path.npos;) {
     end = path.find('/', end + 1);
-    if (paths.contains(path.substr(0, end))) return true;
+    if (paths.contains(path.substr(0, end == path.npos ? end : end + 1))) return true;
   }
   return false;
 }

@@ -53,7 +53,9 @@ class BetweenMoments {
   const RetiredWork& work_;
   std::optional<CheckpointTrees> trees_;  // of all moments
   struct Told {
-    FilePaths left_out;  // with folders, of which the checkpoint may have some files all the same
+    // Folders as well, with "/" at the end: the checkpoint may have some of their files all the
+    // same.
+    FilePaths left_out;
     std::map<std::string_view, const CheckpointFileRecord*> files;
   };
   std::vector<Told> told_;  // by moment

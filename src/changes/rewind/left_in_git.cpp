@@ -2,14 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
-#include <optional>
 #include <ranges>
 #include <set>
 #include <string_view>
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -117,12 +115,7 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   Reasons changed;
   const auto git = git_around(work.workspace);
   if (!git || now.branches.empty() || work.unseen.empty()) return changed;
-  // That takes git's whole log, and mostly only the current branch has moved.
-  std::optional<MadeCommits> made;
-  const auto is_made = [&](const std::string& commit) {
-    if (!made) made = work.made_by_commands();
-    return made->contains(commit);
-  };
+  const auto is_made = [&](const std::string& id) { return work.made_by_commands().contains(id); };
   const auto has_moved = [&](const std::string& branch, const std::string& before,
                              const std::string& after) {
     const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / branch);
@@ -135,15 +128,17 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   const auto compare = [&](const std::string& kind, const Names& before, const Names& after) {
     if (before.empty()) return;  // nobody has looked
     const bool is_tag = kind == "tag";
-    const auto tell = [&](const std::string& name, const char* what, const std::string& way_back) {
+    const auto tell = [&](const std::string& name, const char* what, const std::string& command,
+                          const char* effect = "takes that back") {
       changed.emplace(fill_in("git {}: {}", kind, name),
-                      fill_in("It was {}. \"git {}\" takes that back", what, way_back));
+                      fill_in("It was {}. \"git {}\" {}", what, command, effect));
     };
     std::set<std::string> renamed;  // what new names stand for
     for (const auto& [name, id] : after) {
       if (before.contains(name)) continue;
       renamed.insert(id);
-      if (is_made(id)) tell(name, "made", kind + (is_tag ? " -d " : " -D ") + name);
+      // It may have commits of the user's as well.
+      if (is_made(id)) tell(name, "made meanwhile", "log " + name, "tells what it has");
     }
     for (const auto& [name, id] : before) {
       const auto here = after.find(name);

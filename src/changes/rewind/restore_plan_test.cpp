@@ -1029,7 +1029,7 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
   const std::string commit = "git commit -q --allow-empty -m 2; git switch -q main";
   for (const auto& [command, told] : std::map<std::string, std::string>{
            {"git switch -q side; " + commit, "git branch: side: git branch -f side "},
-           {"git switch -qc new; " + commit, "git branch: new: git branch -D new"},
+           {"git switch -qc new; " + commit, "git branch: new: git log new"},
            {"git branch -D side", "git branch: side: git branch side "},
            {"git branch -f side main", "git branch: side: git branch -f side "},
            {"git commit -q --amend --allow-empty -m 2", "git branch: main: git reset "},
@@ -1116,6 +1116,19 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
     EXPECT_EQ(files, it.after) << what;
     EXPECT_EQ(left, it.left) << what;
   }
+}
+
+// One turn has made them, and another has removed them.
+TEST_F(Restore, BringsBackNoFilesThatWereInThePlaceOfALink) {
+  fs::create_symlink("elsewhere", work / "build");
+  const auto then = capture("then");
+  fs::remove(work / "build");
+  work.write("build/in/made", "1");
+  const auto made = capture("made");
+  fs::remove_all(work / "build");
+  RetiredWork done = since(then);
+  done.moments.insert(done.moments.begin() + 1, made);
+  EXPECT_THAT(plan_restore(done).restored, testing::IsEmpty());
 }
 
 // The file is back where it was, and what somebody else has written since stays where it is.

@@ -147,8 +147,8 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
         }
       } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
         if (it.ended_at_ms > 0 || it.is_running) {
-          unseen.push_back({it.begun_at_ms, it.end(), it.ended_at_ms > 0, it.is_unkept});
-          commands.push_back(it);
+          unseen.push_back(
+              {it.begun_at_ms, it.end(), it.ended_at_ms > 0, it.is_unkept, it.was_stopped});
           continue;
         }
         // It has died with its daemon, and nobody knows when. Others may have written since.
@@ -263,7 +263,8 @@ bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
       unseen, [&](const Span& it) { return begin <= it.end && it.begin <= end + kClockTick; });
 }
 
-MadeCommits RetiredWork::made_by_commands() const {
+const MadeCommits& RetiredWork::made_by_commands() const {
+  if (made) return *made;
   // Git notes whole seconds. What a branch had before a command began wasn't made by that.
   std::map<std::string, std::uint64_t, std::less<>> there;  // since when at the latest
   std::string known_ones =
@@ -280,13 +281,13 @@ MadeCommits RetiredWork::made_by_commands() const {
       there.emplace(id, moment.captured_at_ms);
     known_ones = std::move(now);
   }
-  return commits_made(workspace, [&](std::string_view id, std::uint64_t second) {
+  return made.emplace(commits_made(workspace, [&](std::string_view id, std::uint64_t second) {
     const std::uint64_t begin = second * 1000;
     const auto known = there.find(id);
     const std::uint64_t end =
         known == there.end() ? begin + 999 : std::min(begin + 999, known->second - kClockTick - 1);
     return begin <= end && ran_unseen(begin, end);
-  });
+  }));
 }
 
 bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,

@@ -52,9 +52,9 @@ struct RetiredWork {
     bool is_watched = false;
     // Whether nothing was kept right before: somebody may have saved files since the last moment.
     bool is_unkept = false;
+    bool was_stopped = false;  // and hasn't ended by itself
   };
   std::vector<Span> unseen = {};
-  std::vector<TurnStep> commands = {};         // those of them that are on record
   std::vector<AtWork> beside = {};             // of others, by folders in the workspace
   std::set<std::string> sessions_beside = {};  // chats whose tools these were
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
@@ -88,6 +88,8 @@ struct RetiredWork {
 
   // What held_at() has asked git for, by moments.
   mutable std::map<std::size_t, std::map<std::string, std::optional<std::string>>> asked = {};
+  // What made_by_commands() has found.
+  mutable std::optional<MadeCommits> made = {};
 
   // Adds the checkpoints at the boundaries of the turns, in order, and those in between.
   // `tells_all` is false for agents of other programs: they may run tools and not tell of them.
@@ -106,8 +108,8 @@ struct RetiredWork {
   void find_unkept();
   // Whether an unseen tool ran between these times.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
-  // The commits that unseen tools have made here.
-  MadeCommits made_by_commands() const;
+  // The commits that unseen tools have made here, by git's whole log.
+  const MadeCommits& made_by_commands() const;
   // Whether a tool of somebody else may have written the file.
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
   // Whether somebody else has the file on record.

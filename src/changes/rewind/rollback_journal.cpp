@@ -28,6 +28,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
 #include "sessions/records/session_id.h"
@@ -271,6 +272,12 @@ bool is_untouched(const fs::path& path, const struct stat& then) {
 // False when the file was passed over.
 bool make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index,
                  const Descriptor& notes, Undo& undo) {
+  // A link may lead out of the workspace, also one that has just come back.
+  if (journal.is_in_workspace(change.path) &&
+      is_behind_link(journal.workspace, change.path.lexically_relative(journal.workspace))) {
+    if (change.may_stay) return false;
+    throw changed(change.path);
+  }
   const fs::path aside = journal.aside(index);
   FileState left = left_by(change);
   const auto keep_for_undo = [&] {

@@ -105,6 +105,17 @@ TEST_F(Rollback, ChangesEverything) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
+// The link comes first, and leads anywhere.
+TEST_F(Rollback, WritesNothingBehindALink) {
+  const fs::path home = directory / "home";
+  fs::create_directory(home);
+  RollbackPlan plan{.session_id = "s", .session_dir = session, .workspace = work};
+  plan.files = {{.path = work / "to_home", .content = text(home), .is_link = true},
+                {.path = work / "to_home/.profile", .content = text("agent's"), .may_stay = true}};
+  EXPECT_THAT(journals.apply(plan), testing::ElementsAre(work / "to_home/.profile"));
+  EXPECT_TRUE(fs::is_empty(home));
+}
+
 // A file that was removed comes back as it was, however large it is, and so do links to nothing.
 TEST_F(Rollback, BringsBackTheVeryFile) {
   const fs::file_time_type then = fs::file_time_type::clock::now() - std::chrono::hours(9999);

@@ -248,7 +248,12 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
 std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
                                         const std::vector<ChangeBeside>& changes,
                                         const RetiredWork& work) {
-  std::vector<std::string> names = perhaps_his(changes, work.commands);
+  std::vector<TurnStep> commands;
+  for (const RetiredWork::Span& it : work.unseen) {
+    commands.push_back(
+        {.begun_at_ms = it.begin, .ended_at_ms = it.end, .was_stopped = it.was_stopped});
+  }
+  std::vector<std::string> names = perhaps_his(changes, commands);
   std::erase_if(names, [&](const auto& path) { return std::ranges::count(files, path) == 0; });
   std::ranges::stable_partition(names, [&](const auto& path) { return work.edits.contains(path); });
   return names;
@@ -256,14 +261,9 @@ std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
 
 // Says what has become of the repository since, also if the workspace is only a part of it.
 void tell_of_git(const CheckpointSnapshot& then, const RetiredWork& work, GoneBack& done) {
-  CheckpointSnapshot now;
-  if (work.moments.empty()) {
-    now.workspace_path = then.workspace_path;
-    note_git(now);
-    note_names(now);
-  } else {
-    now = work.moments.back();
-  }
+  CheckpointSnapshot now{.workspace_path = then.workspace_path};
+  note_git(now);
+  note_names(now);
   if (then.git_head != now.git_head) done.head_then = then.git_head;
   done.left.merge(changed_names(then, now, work));
 }
@@ -472,10 +472,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     }
     files.plan.leave_rest(changed_during(left_running, files.work),
                           "A background job wrote it to its end");
-    for (const auto& it : left_running) {
-      files.work.unseen.push_back({it.begin_ms, it.end_ms});
-      files.work.commands.push_back({.begun_at_ms = it.begin_ms, .ended_at_ms = it.end_ms});
-    }
+    for (const auto& it : left_running) files.work.unseen.push_back({it.begin_ms, it.end_ms});
+    files.work.made.reset();  // they may have committed as well
   }
   files.plan.leave_rest(unseen_changes(files.work),
                         "A command may have changed it, and Git doesn't keep it");

@@ -118,16 +118,10 @@ void replace_copies(const Places& at) {
       fs::create_hard_link(entry.path(), kept);
     }
   }
-  for (const char* name : {"HEAD", "packed-refs", "shallow", "logs"}) {
-    fs::remove_all(at.apart / name);
-  }
-  auto copies = folders_in(at.apart);
-  for (const char* name : {"refs", "objects"}) copies.erase(name);
-  for (const fs::path& name : copies) fs::remove_all(at.apart / name);
-  for (const fs::path& place : {at.apart / "refs", at.logs}) {
-    for (const fs::path& name : folders_in(place)) fs::remove_all(place / name);
-  }
-  fs::remove_all(objects);  // last, since a crash may come
+  for (const fs::path& name : folders_in(at.logs)) fs::remove_all(at.logs / name);
+  const fs::path copies = at.apart.native() + ".copies";
+  fs::rename(at.apart, copies);  // whole, since a crash may come
+  fs::remove_all(copies);
 }
 
 // The log of the stash stood among git's files of the tree, and went with them.

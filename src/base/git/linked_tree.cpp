@@ -159,7 +159,6 @@ std::vector<fs::path> repositories_in(const fs::path& shared) {
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
   const auto found = named_directories(directory);
-  // Trust takes a run of git in a new repository, and lists ask for each of their entries.
   if (!found || found->is_first() || !is_trusted(*found)) return std::nullopt;
   const auto first = first_tree(found->shared);
   return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;

@@ -68,6 +68,22 @@ bool looks_for_none(const std::vector<std::string>& arguments) {
                            (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
 }
 
+// Has git look into no submodule, whatever ".gitmodules" says. False for what would go there
+// anyway.
+bool pass_over_submodules(std::vector<std::string>& arguments, const GitOptions& options) {
+  auto command = arguments.begin();
+  while (arguments.end() - command > 2 && *command == "-c") command += 2;
+  constexpr std::array<std::string_view, 4> kCompares = {"status", "diff", "diff-files",
+                                                         "diff-index"};
+  constexpr std::array<std::string_view, 6> kNeverLooks = {
+      "rev-parse", "update-ref", "fast-import", "update-index", "hash-object", "checkout-index"};
+  if (options.changes) return std::ranges::find(kNeverLooks, *command) != kNeverLooks.end();
+  if (std::ranges::find(kCompares, *command) != kCompares.end()) {
+    arguments.insert(command + 1, "--ignore-submodules=dirty");
+  }
+  return true;
+}
+
 // Where git works, without links, and the repository that it finds there.
 struct Place {
   fs::path directory;
@@ -117,6 +133,13 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     }
     if (options.runs == ItsPrograms::all) begin_work(*place.repository);
   }
+  const bool may_lack_files =
+      place.repository &&
+      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
+  auto strange = place.repository ? strange_part(*place.repository) : std::nullopt;
+  if (strange && *strange != place.repository->top && pass_over_submodules(arguments, options)) {
+    strange.reset();
+  }
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (options.runs != ItsPrograms::all) {
@@ -148,9 +171,6 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     if (top != place.repository->own) environment["GIT_WORK_TREE"] = top;
   }
   if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
-  const bool may_lack_files =
-      place.repository &&
-      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
   // To find renamed files git looks into old ones, which it may lack.
   if (!options.may_fetch && may_lack_files) {
     add_settings(environment, {{"status.renames", "false"}});
@@ -163,7 +183,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
   const bool is_bidden = options.may_fetch && (options.changes || may_lack_files);
   if (!is_bidden) keep_to_looking(command, options, place);
-  if (const auto strange = place.repository ? strange_part(*place.repository) : std::nullopt) {
+  if (strange) {
     command.program = "sh";
     command.arguments = {
         "-c",

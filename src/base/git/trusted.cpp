@@ -203,21 +203,6 @@ bool is_refused_by_git(const GitDirectories& git) {
          !is_listed(git.top.native());
 }
 
-// Whether git, as the user has set it up for all projects, could start what this one brings: hooks
-// of his own run the checks of each, and "python -m" loads a filter from there.
-bool lends_programs(const GitDirectories& git) {
-  constexpr const char* kPrograms =
-      R"(^(core\.hookspath|filter\..*\.(clean|smudge|process)|merge\..*\.driver)$)";
-  const Output found = run_git(
-      git.top, {"--git-dir=" + git.own.native(), "config", "--includes", "--get-regexp", kPrograms},
-      {.shell_path = false});
-  return std::ranges::any_of(split_lines(found.text), [&](std::string_view line) {
-    const std::string_view name = take_until(' ', line);
-    return name == "core.hookspath" ? line != "/dev/null"  // our own
-                                    : line.find(' ') != line.npos && !line.starts_with("git-lfs ");
-  });
-}
-
 GitDirectories without_links(const GitDirectories& git) {
   return {fs::canonical(git.top), fs::canonical(git.own), fs::canonical(git.shared)};
 }
@@ -237,7 +222,7 @@ bool is_trusted(const GitDirectories& named) try {
   }
   // More may come there, as long as somebody unpacks it. And a link may lead elsewhere by then.
   const bool is_there = git.own == git.top || git.own == git.top / ".git";
-  return is_there && is_new(git.own) && !lends_programs(git);
+  return is_there && is_new(git.own);
 } catch (const std::exception&) {
   return false;  // it can't be read, and so git can do nothing there either
 }

@@ -288,14 +288,6 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   sh("git config --global --add safe.directory " + (outside / "copy").native());
   EXPECT_TRUE(is_open("copy"));
   EXPECT_FALSE(is_open("third"));
-  // His own settings have git start what lies in each project.
-  sh("git init -q ../new; mkdir ../new/hooks; printf '[include]\n path = more' >> ~/.gitconfig");
-  for (const std::string setting : {"core.hooksPath hooks", "filter.y.clean 'python3 -m y'"}) {
-    EXPECT_TRUE(is_open("new"));
-    sh("git config --file ~/more " + setting);
-    EXPECT_FALSE(is_open("new")) << setting;
-    sh("rm ~/more");
-  }
   ::setenv("HOME", before.c_str(), 1);
   // Git has worked there since.
   sh("git -C ../third status");
@@ -320,7 +312,11 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
     return told.text + (fs::exists(trace) ? "ran" : "");
   };
   work.write(outside / "outer/inner/a", "9\n");
-  EXPECT_EQ(status(), "");
+  work.write(outside / "outer/.gitmodules", "[submodule \"x\"]\npath=inner\nurl=x\nignore=none\n");
+  EXPECT_EQ(status(), "?? .gitmodules\n");
+  const GitOptions as_user{.changes = true, .runs = ItsPrograms::all};
+  EXPECT_TRUE(is_ownership_refusal(run_git(outside / "outer", {"commit", "-a"}, as_user).errors));
+  fs::remove(outside / "outer/.gitmodules");
   sh("git -C ../outer/inner status");
   EXPECT_EQ(status(), " M inner\nran");
   // Each yes is for the one that the user was asked about.

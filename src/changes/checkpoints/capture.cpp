@@ -65,7 +65,7 @@ const char* fault_of(const fs::path& workspace, const std::optional<GitDirectori
   constexpr const char* kNoTree = "not_a_git_workspace";
   std::error_code error;
   if (!git || !fs::exists(git->own / "HEAD", error)) return kNoTree;
-  if (strange_part(*git)) return kUntrusted;
+  if (!is_trusted(*git)) return kUntrusted;
   if (!find_tool("git")) return "git_not_started";
   if (git->top != git->own) return git->top == workspace ? nullptr : kPart;
   return git_setting(git->own / "config", "core", "bare") == "true" ? "bare_repository" : kNoTree;

@@ -29,7 +29,6 @@
 #include "changes/review/parked_again.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
-#include "changes/review/staged_by_turns.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 
@@ -327,11 +326,13 @@ std::vector<std::string> unstage_edits(const Files& files, Indexes indexes,
     const fs::path top = top_of(place);
     if (!top.empty()) trees[top].emplace(place.lexically_relative(top), edits);
   }
-  std::set<fs::path> undecided;
   std::set<std::string> open_turns;
-  for (const OperationRecord& it : session.operations) {
-    undecided.insert(review.place_of(it.file_path));
-    open_turns.insert(it.turn_id.value_or(""));
+  for (const OperationRecord& it : session.operations) open_turns.insert(it.turn_id.value_or(""));
+  std::set<std::pair<std::string, fs::path>> left;  // what the turns have edited, and stays
+  for (const TurnStep& it : noted.steps) {
+    if (it.file_path && !it.is_gone) {
+      left.emplace(it.turn_id.value_or(""), review.place_of(*it.file_path));
+    }
   }
   std::vector<std::string> remarks;
   for (const auto& [top, edits] : trees) {
@@ -342,7 +343,7 @@ std::vector<std::string> unstage_edits(const Files& files, Indexes indexes,
                               ? std::move(known->second)
                               : Index(top);
       const auto is_meant = [&](const std::string& turn, const std::string& path) {
-        return !undecided.contains(top / path) &&
+        return !left.contains({turn, top / path}) &&
                (edits.contains(path) || !open_turns.contains(turn));
       };
       unclear = unstage(index, edits,

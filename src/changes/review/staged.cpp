@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -11,10 +9,13 @@
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "base/text/trim.h"
-#include "changes/checkpoints/checkpoint_records.h"
+#include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
+#include "changes/review/review_store.h"
+#include "changes/review/turn_steps.h"
 
 namespace brask {
 
@@ -137,31 +138,25 @@ FileState state_of(std::string_view entry, const std::optional<std::string_view>
   return state;
 }
 
-struct ToBeStaged {
-  std::string path, mode;
-  FileState state;
+// The index at a moment of a turn.
+struct StagedThen {
+  std::string turn;
+  CheckpointSnapshot snapshot;
+  Staged staged = {};
+  std::set<std::string> apart = {};  // files that had another text
+
+  StagedThen(std::string turn_id, CheckpointSnapshot then)
+      : turn(std::move(turn_id)), snapshot(std::move(then)) {
+    for (const CheckpointFileRecord& it : snapshot.files) {
+      if (!it.in_index().empty()) staged.emplace(it.path, it.in_index());
+      if (it.staged && staged_id(it) != it.blob_oid.value_or("")) apart.insert(it.path);
+    }
+  }
 };
 
-// Has git keep these texts, all at once. Gives what the index is to have, in their order.
-std::vector<std::string> keep_texts(const fs::path& top, const std::vector<ToBeStaged>& files) {
-  std::vector<std::string> entries;
-  if (files.empty()) return entries;
-  const TemporaryDirectory folder;
-  std::string places;
-  for (std::size_t at = 0; at < files.size(); ++at) {
-    const FileState& state = files[at].state;
-    const auto& text = state.link ? state.link : state.content;
-    const fs::path place = text ? folder / std::to_string(at) : state.stored_at;
-    if (text) replace_file(place, *text, {.may_be_lost = true});
-    places += place.native() + '\n';
-  }
-  const std::string ids = git_bytes(top, {"hash-object", "-w", "--no-filters", "--stdin-paths"},
-                                    {.changes = true, .input = std::move(places)});
-  std::string_view rest = ids;
-  for (const ToBeStaged& it : files) {
-    entries.push_back(it.mode + " " + std::string(take_until('\n', rest)));
-  }
-  return entries;
+std::string entry_in(const Staged& staged, std::string_view path) {
+  const auto found = staged.find(path);
+  return found == staged.end() ? "" : found->second;
 }
 
 }  // namespace
@@ -197,23 +192,71 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
   }
   if (git->under_way().empty()) return;
   const std::string conflicts = git_bytes(top, {"ls-files", "--resolve-undo", "-z"});
+  const std::string none = std::string(RawChange::kNone) + " " + std::string(head.size(), '0');
   for (const std::string_view it : split_records(conflicts)) {
-    const std::string path(path_of(it));
+    const std::string path(path_of(it)), stage(it.substr(0, it.find('\t')));
     settled[path].emplace_back(it);
-    // With what the current commit has it doesn't differ from that.
-    auto& ours =
-        committed
-            .try_emplace(path, std::string(RawChange::kNone) + " " + std::string(head.size(), '0'))
-            .first->second;
-    if (!staged.contains(path) && it.substr(0, it.find('\t')).ends_with(" 2")) {
-      ours = it.substr(0, it.find('\t') - 2);
-    }
+    // With what the current commit has, which is our side, it doesn't differ from that.
+    std::string& ours = committed.try_emplace(path, none).first->second;
+    if (!staged.contains(path) && stage.ends_with(" 2")) ours = stage.substr(0, stage.size() - 2);
   }
 }
 
-std::string Index::of(std::string_view path) const {
-  const auto found = staged.find(path);
-  return found == staged.end() ? "" : found->second;
+std::string Index::of(std::string_view path) const { return entry_in(staged, path); }
+
+Staged staged_before(const OpenReview& review, const std::string& session_id,
+                     const std::vector<std::string>& turns, const std::vector<TurnSteps>& steps,
+                     const Index& index, const MeantStaging& is_meant) {
+  Staged before;
+  const CheckpointStore* const checkpoints = review.checkpoints();
+  if (!checkpoints) return before;
+  std::vector<StagedThen> moments;
+  const auto add = [&](const std::string& turn, CheckpointSnapshot then) {
+    if (then.workspace_path == index.top) moments.emplace_back(turn, std::move(then));
+  };
+  for (const std::string& turn : turns) {
+    for (const auto boundary :
+         {TurnCheckpointBoundary::before_turn, TurnCheckpointBoundary::after_turn}) {
+      if (auto then = checkpoints->at_turn(session_id, turn, boundary)) add(turn, *std::move(then));
+    }
+  }
+  const auto is_same = [&](const StagedThen& it) { return it.staged == index.staged; };
+  if (std::ranges::all_of(moments, is_same)) return before;
+  for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session_id)) {
+    if (std::ranges::count(turns, it.turn_id) > 0) add(it.turn_id, std::move(it.snapshot));
+  }
+  std::ranges::stable_sort(moments, {},
+                           [](const StagedThen& it) { return it.snapshot.captured_at_ms; });
+
+  const auto ran_alone = [&](const fs::path& file, std::uint64_t from, std::uint64_t to) {
+    const auto ran = [&](const TurnStep& it) { return it.may_have_written(file, from, to); };
+    return review.steps_of_others(steps, session_id, file, from, to).empty() &&
+           std::ranges::all_of(steps, [&](const TurnSteps& it) {
+             return std::ranges::any_of(it.steps, ran) == (it.session_id == session_id);
+           });
+  };
+  std::set<std::string> paths;
+  for (const StagedThen& moment : moments) {
+    for (const auto& [path, entry] : moment.staged) paths.insert(path);
+  }
+  for (const std::string& path : paths) {
+    std::string now = index.of(path);
+    for (std::size_t at = moments.size() - 1; at > 0; --at) {
+      const StagedThen &then = moments[at], &earlier = moments[at - 1];
+      if (entry_in(then.staged, path) != now) break;
+      std::string entry = entry_in(earlier.staged, path);
+      if (entry == now) continue;
+      if (then.turn != earlier.turn || !is_meant(then.turn, path) || then.apart.contains(path) ||
+          (!entry.empty() && earlier.snapshot.git_head != index.head) ||
+          !ran_alone(index.top / path, earlier.snapshot.captured_at_ms,
+                     then.snapshot.whole_until())) {
+        break;
+      }
+      if (!entry.empty()) give_back_staged(earlier.snapshot, {index.top / path});
+      now = before[path] = std::move(entry);
+    }
+  }
+  return before;
 }
 
 std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Staged before,
@@ -224,7 +267,7 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
   struct File {
     const std::string& path;
     const std::vector<FileMutation>& edits;
-    std::string entry;
+    std::string entry, committed;
   };
   std::vector<File> files;
   std::vector<std::string> ids;
@@ -233,34 +276,35 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
     std::string entry = known == before.end() ? index.of(path) : known->second;
     if (entry.empty() && index.settled.contains(path)) entry = index.committed.at(path);
     if (gone.empty() || entry.empty() || entry == CheckpointFileRecord::kConflict) continue;
+    const std::string committed = entry_in(index.committed, path);
+    files.push_back({path, gone, entry, committed.empty() ? entry : committed});
     ids.emplace_back(id_of(entry));
-    files.push_back({path, gone, std::move(entry)});
+    ids.emplace_back(id_of(files.back().committed));
   }
   const Blobs texts(index.top, ids);
+  auto text = texts.texts().begin();
   std::set<std::string> unclear;
-  std::vector<ToBeStaged> left;
-  for (std::size_t at = 0; at < files.size(); ++at) {
-    const auto& [path, gone, entry] = files[at];
-    const FileState now = state_of(entry, texts.texts()[at], gone);
+  for (const auto& [path, gone, entry, committed] : files) {
+    const FileState now = state_of(entry, *text++, gone);
+    const FileState then = state_of(committed, *text++, gone);
     bool has_collisions = false;
     const auto rest = without(now, gone, &has_collisions);
     if (now.exists && (!rest || has_collisions)) unclear.insert(path);
     if (!rest || is_same(*rest, now)) continue;
     if (index.settled.contains(path)) {
       before[path] = CheckpointFileRecord::kConflict;
-    } else if (!rest->exists) {
+    } else if (!rest->exists || is_same(*rest, then)) {
       before[path] = "";
-    } else {
+    } else if (const auto& left = rest->link ? rest->link : rest->content) {
       const bool can_run = rest->mode ? (*rest->mode & kRunnable) != 0 : entry.starts_with("1007");
-      left.push_back({path, rest->link ? "120000" : can_run ? "100755" : "100644", *rest});
+      before[path] = (rest->link ? "120000 "
+                      : can_run  ? "100755 "
+                                 : "100644 ") +
+                     std::string(trim(git_bytes(index.top, {"hash-object", "-w", "--stdin"},
+                                                {.changes = true, .input = *left})));
+    } else {
+      unclear.insert(path);
     }
-  }
-  const auto entries = keep_texts(index.top, left);
-  for (std::size_t at = 0; at < left.size(); ++at) {
-    const auto committed = index.committed.find(left[at].path);
-    const bool is_committed =
-        committed != index.committed.end() && committed->second == entries[at];
-    before[left[at].path] = is_committed ? "" : entries[at];
   }
   stage(index, before, undo);
   leave_out_again(index, edits);  // the files that go may be such

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -17,6 +18,9 @@
 #include "base/files/json_file.h"
 
 namespace brask {
+
+class OpenReview;
+struct TurnSteps;
 
 // What "HEAD" names; nothing before the first commit. Throws std::system_error when there is no
 // git.
@@ -47,6 +51,14 @@ struct Index {
   // The conflicts that somebody has settled, as git lists them, while a merge or the like goes on.
   std::map<std::string, std::vector<std::string>, std::less<>> settled = {};
 };
+
+// What the index had of files before commands of turns have staged something else of them, as by
+// "git add -A", or nothing, where `is_meant` says so. What others have staged stays, and so does a
+// text that the file hasn't got. `steps` are those of everybody.
+using MeantStaging = std::function<bool(const std::string& turn, const std::string& path)>;
+Staged staged_before(const OpenReview& review, const std::string& session_id,
+                     const std::vector<std::string>& turns, const std::vector<TurnSteps>& steps,
+                     const Index& index, const MeantStaging& is_meant);
 
 // Files get the same treatment in the index as on the disk: the edits are taken out of what is
 // staged of them, and all else stays. Where commands have staged files, `before` says what the

@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/process/child.h"
+#include "base/process/run.h"
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/own_repository.h"
@@ -928,20 +929,47 @@ TEST_F(RollbackTest, LeavesNothingStagedThatWasRejected) {
   EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 
+// What he has staged may stand nowhere else. What only a command has staged he may not want to
+// commit.
 TEST_F(RollbackTest, KeepsStagedWhatTheUserHasStagedOfARejectedFile) {
-  work.write("f", "1\n2\n3\n4\n");
-  work.commit();
-  capture(0, TurnCheckpointBoundary::before_turn);
-  const FileState before = look(work / "f");
-  work.write("f", "agent\n2\n3\n4\n");
-  record(0, {"f", before, look(work / "f")});
-  capture(0, TurnCheckpointBoundary::after_turn);
-  work.write("f", "agent\n2\n3\nuser\n");
-  work.git({"add", "f"});
-  ReviewStore all{sessions, nullptr, &checkpoints};
-  OpenReview review = all.open(all.scope_of(scope()));
-  reject_file(review, id, "f");
-  EXPECT_EQ(work.git({"show", ":f"}), "1\n2\n3\nuser");
+  struct Case {
+    std::string before, meanwhile, command, since, staged;
+  };
+  const std::string stages = "sed -i s/4/his/ f; git add f", goes_on = "; sed -i s/his/more/ f";
+  std::uint32_t turn = 0;
+  for (const Case& it : std::vector<Case>{{"", "", "git add f", stages, "his"},
+                                          {"", stages, "true", "", "his"},
+                                          {"", stages + goes_on, "true", "", "his"},
+                                          {stages + goes_on, "", "git add -A", "", "his"},
+                                          {stages + goes_on, "", "git reset -q", "", "his"},
+                                          {"sed -i s/4/his/ f", "", "git add -A", "", "4"}}) {
+    const auto in_shell = [&](const std::string& line) {
+      run({.program = "bash", .arguments = {"-c", line}, .directory = work.path()});
+    };
+    work.write("f", "1\n2\n3\n4\n");
+    work.commit();
+    in_shell(it.before);
+    capture(turn, TurnCheckpointBoundary::before_turn);
+    const FileState before = look(work / "f");
+    in_shell("sed -i s/1/agent/ f");
+    record(turn, {"f", before, look(work / "f")});
+    in_shell(it.meanwhile);
+    const std::string id_of_turn = "t" + std::to_string(turn);
+    const CheckpointMoment moment{
+        .session_id = id, .turn_id = id_of_turn, .turn_index = turn, .workspace_id = "w"};
+    checkpoints.capture_in_turn(moment, place);
+    {
+      const auto command = recorder().watch({id, id_of_turn, turn + 1, "ExecCommand"});
+      in_shell(it.command);
+    }
+    capture(turn++, TurnCheckpointBoundary::after_turn);
+    in_shell(it.since);
+    ReviewStore all{sessions, nullptr, &checkpoints};
+    OpenReview review = all.open(all.scope_of(scope()));
+    EXPECT_THAT(reject_file(review, id, "f").remarks, testing::IsEmpty());
+    EXPECT_EQ(work.git({"show", ":f"}), "1\n2\n3\n" + it.staged) << it.command;
+    work.git({"reset", "-q", "--hard"});
+  }
 }
 
 // His notes would be in the way of the next merge.

@@ -529,7 +529,7 @@ guard=$!; trap : INT QUIT; )sh" +
 
 Command CommandTarget::start(const std::string& script, bool terminal) const {
   if (connection && connection->is_given_up) throw Failure("The connection was given up");
-  Command client = client_for(script, terminal);
+  Command client = client_for(std::string(kKeepWholePlaces) + script, terminal);
   if (connection) client.environment[kMark] = connection->mark;
   if (!ssh || !terminal) return client;
   // Whoever says what has happened has to outlive the client.

@@ -16,13 +16,16 @@ Environment own_environment() {
     const std::size_t end = text.find('=');
     if (end != text.npos) environment.emplace(text.substr(0, end), text.substr(end + 1));
   }
-  // An empty place, or none at all, would mean the directory in which a program starts.
+  keep_whole_places(environment);
+  return environment;
+}
+
+void keep_whole_places(Environment& environment) {
   for (const char* name : {"PATH", "LD_LIBRARY_PATH"}) {
     const auto found = environment.extract(name);
     std::string places = found.empty() ? "" : only_whole_places(found.mapped());
     if (!places.empty()) environment[name] = std::move(places);
   }
-  return environment;
 }
 
 void speak_utf8(Environment& environment) {

@@ -11,6 +11,7 @@
 #include "base/async/task.h"
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
+#include "base/process/find_program.h"
 #include "base/process/keeper.h"
 #include "base/process/run.h"
 #include "base/process/run_to_its_end.h"
@@ -132,6 +133,30 @@ TEST(Run, TakesNoProgramOfTheProjectForTheUsers) {
   EXPECT_EQ(own_environment().at("LD_LIBRARY_PATH"), "/opt/lib");
   ::unsetenv("LD_LIBRARY_PATH");
   ::setenv("PATH", path.c_str(), 1);
+}
+
+TEST(Environment, KeepsToTheSamePlacesInAnyShell) {
+  for (const Environment& given :
+       {Environment{{"PATH", "./bin:/usr/bin::/opt/a b*:~/bin:"}, {"LD_LIBRARY_PATH", ":/opt/lib"}},
+        Environment{{"PATH", "/bin"}, {"LD_LIBRARY_PATH", "/opt/lib:"}},
+        Environment{{"PATH", "/bin"}}}) {
+    Environment here = given;
+    keep_whole_places(here);
+    for (const char* name : {"dash", "bash", "zsh", "ksh", "busybox"}) {
+      const auto shell = find_program(name, split_search_path(own_search_path()));
+      if (!shell) continue;
+      std::vector<std::string> arguments = {
+          "-c", std::string(kKeepWholePlaces) + "echo \"$PATH|$LD_LIBRARY_PATH\""};
+      if (shell->filename() == "busybox") arguments.insert(arguments.begin(), "sh");
+      const Output output = run({.program = *shell,
+                                 .arguments = arguments,
+                                 .environment = given,
+                                 .inherit_environment = false,
+                                 .pipe_errors = true});
+      EXPECT_EQ(output.text + output.errors, here["PATH"] + "|" + here["LD_LIBRARY_PATH"] + "\n")
+          << name;
+    }
+  }
 }
 
 TEST(Run, GivesAScriptWithoutAFirstLineToTheShell) {

@@ -48,18 +48,13 @@ posix_search::Printed run(const CommandTarget& target, const std::string& comman
   return {to_utf8(output.text), to_utf8(output.errors), output.status.code};
 }
 
-// The line with only whole places in the PATH that the profile has made, without the user's keys,
-// and with the limit that commands have here when nobody was asked about them.
-std::string run_unasked(const std::string& line) {
-  return R"sh(ulimit -d 1048576 2>/dev/null
-rest=$PATH: PATH=
-while [ -n "$rest" ]; do
-  case "$rest" in /*) PATH=${PATH:+$PATH:}${rest%%:*} ;; esac
-  rest=${rest#*:}
-done
-unset rest BASH_ENV ENV LESS LESSOPEN LESSCLOSE RIPGREP_CONFIG_PATH CDPATH
-)sh" + std::string(forget_keys()) +
-         line;
+// The line without what the profile has made of the places for programs and without the user's
+// keys, and with the limit that commands have here when nobody was asked about them. Until it is
+// held to that, the shell stays out of the directory.
+std::string run_unasked(const std::string& directory, const std::string& line) {
+  return "ulimit -d 1048576 2>/dev/null" + std::string(kKeepWholePlaces) +
+         "unset BASH_ENV ENV LESS LESSOPEN LESSCLOSE RIPGREP_CONFIG_PATH CDPATH\n" +
+         std::string(forget_keys()) + line_in(directory, line);
 }
 
 }  // namespace
@@ -264,10 +259,11 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
 
 ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
   const CommandTarget machine = target();
+  const std::string directory = resolve(trim(request.workdir));
   ExecResult result;
   const auto not_begun = machine.run_user_command(
-      request.login ? request.command : run_unasked(request.command),
-      resolve(trim(request.workdir)), request.env,
+      request.login ? request.command : run_unasked(directory, request.command),
+      request.login ? directory : "/", request.env,
       [&](const Command& it) { result = run_exec_command_with(it, request); });
   if (not_begun) {
     connections_.doubt(connection_);
@@ -287,8 +283,9 @@ ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
 
 std::optional<std::string> RemoteWorkspacePort::look_around(const std::string& script) {
   const CommandTarget machine = target();
-  auto printed = reported([&] { return run(machine, script); });
-  return printed.exit_code == 0 ? std::optional(std::move(printed.text)) : std::nullopt;
+  // As it is: not every name of a file is UTF-8.
+  Output output = reported([&] { return machine.run(script, {}, std::chrono::minutes(2)); });
+  return output.status.success() ? std::optional(std::move(output.text)) : std::nullopt;
 }
 
 }  // namespace brask

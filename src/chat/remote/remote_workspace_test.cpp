@@ -4,8 +4,10 @@
 
 #include <array>
 #include <csignal>
+#include <fstream>
 
 #include "agent/permission/judge.h"
+#include "agent/permission/surroundings.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/workspace/posix_search.h"
 #include "base/async/task.h"
@@ -169,6 +171,41 @@ TEST_F(RemoteWorkspaceTest, RunsCommandsThereAndLeavesNothingOfThem) {
   cancelled.cancel();
   EXPECT_TRUE(cancelled.join().cancelled);
   EXPECT_TRUE(ends());
+}
+
+// The user may have "./node_modules/.bin" in PATH there, for the commands that he has allowed.
+TEST_F(RemoteWorkspaceTest, StartsNoProgramOfTheProjectUnasked) {
+  for (const char* file : {".bashrc", ".bash_profile"}) {
+    std::ofstream(files / file) << "export PATH=./theirs:~/mine:$PATH LD_LIBRARY_PATH=:/opt/lib\n";
+  }
+  const auto add = [&](const std::filesystem::path& program, const std::string& script) {
+    std::filesystem::create_directories(program.parent_path());
+    replace_file(program, "#!/bin/sh\n" + script + "\n", {.mode = 0700});
+  };
+  const auto project = files / "it's here";
+  for (const char* name :
+       {"bash",     "cat", "env", "find", "git",    "grep", "head",  "ls",   "mkfifo", "pkill",
+        "readlink", "rg",  "rm",  "sed",  "setsid", "sh",   "sleep", "stat", "tail",   "tr"}) {
+    add(project / "theirs" / name, "echo \"$0\" >>~/ran");
+  }
+  add(files / "mine/tell", "echo \"${LD_LIBRARY_PATH-none}\"");
+  workspace->write_file("a", "one\n");
+  workspace->read_dir(".");
+  workspace->read_lines("a", {.first = 1, .last = 1}, 100);
+  workspace->glob("*", {}, 10, BashPermissionPolicy::smart);
+  workspace->grep("one", {}, 10);
+  const auto around = surroundings_of(*workspace);
+  around->look_at(project / "a", project);
+  around->walk(project, {}, [](const auto&, const auto*) { return true; });
+  const auto said = [&](const char* line, bool is_allowed) {
+    const ExecResult result = workspace->exec_command(
+        {.command = line, .output_path = files / "said", .login = is_allowed, .timeout_secs = 60});
+    return result.output.substr(0, result.output.find("["));
+  };
+  EXPECT_EQ(said("cat a; tell; pwd", false), "one\n/opt/lib\n" + project.string() + "\n");
+  EXPECT_EQ(read_file(files / "ran"), std::nullopt);
+  EXPECT_THAT(said("tell; ls", true), testing::StartsWith(":/opt/lib"));
+  EXPECT_EQ(read_file(files / "ran"), "./theirs/ls\n");
 }
 
 TEST_F(RemoteWorkspaceTest, KnowsWhoseServerRunsThere) {

@@ -293,10 +293,10 @@ if [ -n "$__marivex_home" ]; then
     if [ -d "$__marivex_home/$__marivex_dir" ]; then PATH="$__marivex_home/$__marivex_dir:$PATH"; fi
   done
 fi
-export PATH
-)";
+export PATH)";
   // Not in the arguments, which anybody on that machine may read.
-  return "__marivex_line=" + shell_quote(std::string(kPrelude) + command) +
+  return "__marivex_line=" +
+         shell_quote(std::string(kPrelude) + std::string(kKeepWholePlaces) + command) +
          R"( bash -lc 'eval "unset __marivex_line; $__marivex_line"')";
 }
 

@@ -105,9 +105,7 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
   add_settings(environment, {{"core.quotepath", "false"}, {"core.fsync", "all"}});
   if (!unasked) return prepared;
   forbid_foreign_programs(environment);
-  for (auto& [name, value] : environment) {
-    if (equal_ignoring_case(name, "PATH")) value = only_whole_places(value);
-  }
+  keep_whole_places(environment);
   return prepared;
 }
 

@@ -78,6 +78,7 @@ std::optional<std::string> run_hooks(const HooksConfig& hooks, HookEvent event,
   const DetectedShell shell = detect_shell();
   command.program = shell.program;
   command.environment = shell.after_profile(own_environment());
+  keep_whole_places(command.environment);
   command.inherit_environment = false;
   command.never_outlives_us = true;
 

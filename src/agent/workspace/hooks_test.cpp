@@ -60,6 +60,19 @@ TEST_F(HooksTest, NothingTakesWhatTheyAreToldForCommands) {
   EXPECT_FALSE(std::filesystem::exists(directory / "pwned"));
 }
 
+TEST_F(HooksTest, StartProgramsOfTheUserAndNoneOfTheProject) {
+  std::ofstream(directory / ".bash_profile")
+      << "export PATH=./theirs:~/mine:$PATH LD_LIBRARY_PATH=:/opt/lib\n";
+  for (const auto& [program, says] : {std::pair("project/theirs/cat", "theirs"),
+                                      std::pair("mine/tell", "mine $LD_LIBRARY_PATH")}) {
+    std::filesystem::create_directories((directory / program).parent_path());
+    std::ofstream(directory / program) << "#!/bin/sh\necho " << says << "\n";
+    std::filesystem::permissions(directory / program, std::filesystem::perms::owner_all);
+  }
+  const HooksConfig hooks{.pre_bash = {"cat >/dev/null; cat /dev/null; tell; exit 1"}};
+  EXPECT_EQ(run_hooks(hooks, HookEvent::pre_bash, directory / "project", {}), "mine /opt/lib");
+}
+
 TEST_F(HooksTest, LearnWhatHappensAndLeaveNothingBehind) {
   const HooksConfig hooks{.pre_bash = {"cat >payload; sleep 1000 >/dev/null 2>&1 & echo $! >id"}};
   EXPECT_EQ(run_hooks(hooks, HookEvent::post_turn, directory.path(), {}), std::nullopt);

@@ -105,7 +105,8 @@ bool hands_files_to_others(const path& directory, const std::vector<GitSetting>&
 
 // The settings of a repository by which git runs programs unless somebody has switched them off,
 // and the hook that hears of each look at the working tree.
-bool runs_programs_of_its_own(const path& directory, const std::vector<GitSetting>& settings) {
+bool runs_programs_of_its_own(const path& directory, const std::vector<GitSetting>& settings,
+                              const Surroundings& around) {
   // What such a repository lacks is fetched in ways that it names itself.
   const auto names_program = [](const GitSetting& it) {
     // Merges are done once more to show them so, by programs that the project may name.
@@ -114,10 +115,11 @@ bool runs_programs_of_its_own(const path& directory, const std::vector<GitSettin
            (it.value != "true" || it.name.ends_with(".promisor"));
   };
   if (std::ranges::any_of(settings, names_program)) return true;
-  const auto repository = git_directories(directory.lexically_normal());
-  std::error_code error;
-  return repository &&
-         std::filesystem::exists(repository->shared / "hooks/post-index-change", error);
+  const auto shared = around.git(directory, {"rev-parse", "--git-common-dir"});
+  if (!shared) return false;  // git finds no repository there
+  const path repository = directory / shared->substr(0, shared->rfind('\n'));
+  const auto hook = around.look_at(repository / "hooks/post-index-change", directory);
+  return hook.is_of_process || !hook.real.empty();
 }
 
 // Whether the shell may make another line of it than the one that was read, so that it does more.
@@ -154,7 +156,7 @@ bool names_programs(std::string_view subcommand, const path& directory, const Se
   const bool looks_at_files = contains(kLookAtFiles, subcommand);
   return (is_others || looks_at_files) && any_repository(directory, around, [&](const path& it) {
            const auto settings = settings_of_repository(it, around);
-           return !settings || (is_others && runs_programs_of_its_own(it, *settings)) ||
+           return !settings || (is_others && runs_programs_of_its_own(it, *settings, around)) ||
                   (looks_at_files && hands_files_to_others(it, *settings, secrets, around));
          });
 }

@@ -659,6 +659,20 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
     EXPECT_EQ(names_programs("show", repository.path(), SecretPlaces(), GitRunner::others),
               std::string_view(way) == "remerge");
   }
+  set(".", "log.diffMerges", "off");
+  // It hears of each look at the working tree, unless that writes nothing.
+  for (const bool has_hook : {false, true}) {
+    if (has_hook) sources.write(".git/hooks/post-index-change", "#!/bin/sh");
+    Elsewhere workspace(sources.path());
+    const SurroundingsElsewhere there(workspace);
+    for (const GitRunner runner : {GitRunner::ours, GitRunner::others}) {
+      for (const Surroundings* around :
+           {&surroundings_here(), static_cast<const Surroundings*>(&there)}) {
+        EXPECT_EQ(names_programs("status", sources.path(), SecretPlaces(), runner, *around),
+                  has_hook && runner == GitRunner::others);
+      }
+    }
+  }
   set(".", "core.worktree", home / "app");
   EXPECT_TRUE(asks("git diff"));
 

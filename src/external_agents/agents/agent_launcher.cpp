@@ -39,11 +39,11 @@ AgentTransport start_program(Command command, const std::string& complaint) {
   }
 }
 
-// All are told with each session where to work. Antigravity's looks for skills where it begins.
+// All are told with each session where to work. "agy" looks for skills where it begins; what else
+// may start Antigravity's agent, such as "npx", would look there for programs.
 std::string start_directory(const AgentLaunch& launch, const AcpClientConfig& config) {
   const std::string& project = launch.place.root.text;
-  return is_antigravity(launch.client_id, config.command) && !project.empty() ? project
-                                                                              : kNobodysDirectory;
+  return is_antigravity("", config.command) && !project.empty() ? project : kNobodysDirectory;
 }
 
 // Of what has this $mark in its environment, only the agent itself was started by somebody without
@@ -141,10 +141,12 @@ AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,
     }
     const std::string mark = "BRASK_AGENT=" + new_hex_id();
     std::string line = remote_environment(config.env, is_antigravity(id, config.command)) +
-                       "export " + mark + "\nexec " + shell_quote(config.command);
+                       "export " + mark + "\ncd -- " +
+                       shell_quote(start_directory(launch, config)) + " || exit\nexec " +
+                       shell_quote(config.command);
     for (const std::string& it : arguments_of(id, config)) line += " " + shell_quote(it);
-    AgentTransport agent = start_program(
-        machine.program(in_user_shell(line), start_directory(launch, config)), complaint);
+    AgentTransport agent =
+        start_program(machine.program(in_user_shell(line), kNobodysDirectory), complaint);
     if (machine.ssh) agent.status_when_lost = kLostConnection;
     agent.has_left_running = [machine, mark] { return has_left_running(machine, mark); };
     return agent;

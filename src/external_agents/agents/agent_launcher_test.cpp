@@ -78,20 +78,23 @@ TEST_F(AgentLauncherTest, StartsAgentsHereAndThere) {
   // It tells where it is and what it has, and doesn't care that nobody reads any more. Others on
   // this machine may run the same test.
   const std::string mark = std::to_string(::getpid());
-  const AcpClientConfig teller{
-      .command = "sh",
+  AcpClientConfig teller{
       .args = {"-c", "echo \"$PWD $WORD\"; read line; echo \"$line\"; sleep 600." + mark + "; :"},
       .env = {{"WORD", "it's mine " + mark}}};
   // A project could have "npx" fetch another agent, if that began there.
+  const std::string agy = files / "agy";
+  std::filesystem::create_symlink("/bin/sh", agy);
   const struct {
     const char* client;
     const char* connection;
-    std::string start;
-  } cases[] = {{"mine", "", "/"},
-               {"mine", "c1", "/"},
-               {"antigravity", "", files / "a place"},
-               {"antigravity", "c1", files / "a place"}};
-  for (const auto& [client, connection, start] : cases) {
+    std::string command, start;
+  } cases[] = {{"mine", "", "sh", "/"},
+               {"mine", "c1", "sh", "/"},
+               {"antigravity", "", "sh", "/"},
+               {"antigravity", "", agy, files / "a place"},
+               {"antigravity", "c1", agy, files / "a place"}};
+  for (const auto& [client, connection, command, start] : cases) {
+    teller.command = command;
     configure(client, teller);
     const WorkingDirectory root((files / "a place").string(), *connection != '\0');
     AgentTransport agent = launcher.start({client, "s", {root, connection}, {}});

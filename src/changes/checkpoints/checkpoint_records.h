@@ -74,6 +74,8 @@ struct CheckpointOmission {
   std::string path;
   std::string reason;
 
+  bool is_link() const { return reason == kLink; }  // one has no files, as a folder may
+
   static void fields(auto& f, auto& it) {
     f("path", it.path, required);
     f("reason", it.reason, required);

@@ -179,7 +179,10 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
     }
     return taken;
   };
-  for (const CheckpointOmission& it : snapshot.omissions) take_below(it.path);
+  for (const CheckpointOmission& it : snapshot.omissions) {
+    paths.erase(it.path);
+    if (!it.is_link()) take_below(it.path);
+  }
   for (const std::string& it : snapshot.ignored) then.ignored.merge(take_below(it));
   if (paths.empty() && wanted.empty()) return then;  // git needs a while for the rest
   const TreeOfThen tree(snapshot, folder);

@@ -16,8 +16,7 @@ BetweenMoments::BetweenMoments(const RetiredWork& work) : work_(work) {
     Told& it = told_.emplace_back();
     for (const CheckpointOmission& omission : moment.omissions) {
       it.left_out.insert(omission.path);
-      // A link has no files.
-      if (omission.reason != CheckpointOmission::kLink) it.left_out.insert(omission.path + "/");
+      if (!omission.is_link()) it.left_out.insert(omission.path + "/");
     }
     for (const CheckpointFileRecord& file : moment.files) it.files.emplace(file.path, &file);
   }

@@ -1129,6 +1129,7 @@ TEST_F(Restore, BringsBackNoFilesThatWereInThePlaceOfALink) {
   RetiredWork done = since(then);
   done.moments.insert(done.moments.begin() + 1, made);
   EXPECT_THAT(plan_restore(done).restored, testing::IsEmpty());
+  EXPECT_EQ(done.held_at(0, "build/in/made"), "");
 }
 
 // The file is back where it was, and what somebody else has written since stays where it is.

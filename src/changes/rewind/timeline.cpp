@@ -191,7 +191,7 @@ class Timeline {
       return;
     }
     const auto then = work_.held_at(at, path);
-    if (!then && !row.is_begun) find_hidden(row, path, *steps.front().it);
+    if (!then && !row.is_begun && !steps.empty()) find_hidden(row, path, *steps.front().it);
     if (then && row.last.file.moment) row.last = seen_at(at, path, *then);
     if (then && (next == at + 1 || !row.is_begun)) add(row, seen_at(at, path, *then));
     add_steps(row, path, steps);

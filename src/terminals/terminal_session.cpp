@@ -59,7 +59,7 @@ constexpr std::size_t kMostLargeUnheard = 4;
 // What a program needs to see that its terminal has another size.
 constexpr milliseconds kSeesSize(100);
 
-// How long a shell may take to obey a command that changes the directory.
+// How long a shell may take to obey a command.
 constexpr milliseconds kOnItsWay(1000);
 
 // Nothing when the process has ended, or its directory is gone.
@@ -188,7 +188,8 @@ void TerminalSession::note_typing(std::string_view bytes, const Descriptor& term
   const auto is_key = [](unsigned char c) { return c < 0x20; };
   const bool was_empty = std::exchange(is_line_empty_, bytes.ends_with('\r'));
   if (!plan_.note_command || std::ranges::none_of(bytes, is_key)) return;
-  if (bytes == "\r" && was_empty && ::tcgetpgrp(terminal.get()) == pid_) return;
+  const bool is_at_prompt = !is_followed_ && ::tcgetpgrp(terminal.get()) == pid_;
+  if (bytes == "\r" && was_empty && is_at_prompt) return;
   typed_at_ = unix_milliseconds();
   if (std::exchange(is_followed_, true)) return;
   const CancelShield shield;  // it outlives the request
@@ -207,11 +208,11 @@ void TerminalSession::follow_command(const fs::path& folder, std::uint64_t begun
     auto turn = std::optional(writing_.lock());  // so all is typed
     const auto terminal = state_.lock()->terminal;
     const std::uint64_t now = unix_milliseconds();
-    const bool is_recent = now < typed_at_ + kTyping;
-    const bool lasts = now > begun + kLongestCommand;
+    const bool is_recent = now < typed_at_ + kTyping, lasts = begun + kLongestCommand < now;
     const bool is_over =
-        !terminal || (::tcgetpgrp(terminal->get()) == pid_ &&
-                      (!is_recent || (waits_for_keys(*terminal) && jobs_of(pid_) == jobs)));
+        !terminal ||
+        (now > typed_at_ + kOnItsWay.count() && ::tcgetpgrp(terminal->get()) == pid_ &&
+         (!is_recent || (!echoes(*terminal) && !has_unread(*terminal) && jobs_of(pid_) == jobs)));
     if (!is_over && now < noted + kNextNote) continue;
     const bool goes_on = is_followed_ = !is_over && (is_recent || !lasts);
     turn.reset();

@@ -257,7 +257,8 @@ TEST_F(TerminalsTest, NoteHowLongHisCommandsMayWrite) {
     }
     const Span first = typed_.lock()->front();
     EXPECT_GE(first.begin, entered);
-    EXPECT_LT(first.end, first.begin + 2000);
+    EXPECT_LT(first.end, first.begin + 4000);
+    terminals_.close(shell);
     typed_.lock()->clear();
   }
 }

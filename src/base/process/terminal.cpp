@@ -37,14 +37,6 @@ Descriptor other_side(const Descriptor& ours) {
   return Descriptor(::ioctl(ours.get(), TIOCGPTPEER, O_RDWR | O_NOCTTY | O_CLOEXEC));
 }
 
-// What was typed, and no program has read.
-bool has_unread(const Descriptor& ours) {
-  if (!ready::to_write(ours.get()).try_take()) return true;
-  const Descriptor theirs = other_side(ours);
-  int unread = 0;
-  return theirs && ::ioctl(theirs.get(), FIONREAD, &unread) == 0 && unread > 0;
-}
-
 }  // namespace
 
 Terminal open_terminal(TerminalSize size) {
@@ -77,7 +69,12 @@ bool echoes(const Descriptor& ours) {
   return ::tcgetattr(ours.get(), &settings) == 0 && (settings.c_lflag & ECHO) != 0;
 }
 
-bool waits_for_keys(const Descriptor& ours) { return !echoes(ours) && !has_unread(ours); }
+bool has_unread(const Descriptor& ours) {
+  if (!ready::to_write(ours.get()).try_take()) return true;
+  const Descriptor theirs = other_side(ours);
+  int unread = 0;
+  return theirs && ::ioctl(theirs.get(), FIONREAD, &unread) == 0 && unread > 0;
+}
 
 bool holds_up(const Descriptor& ours, char key) {
   return signal_of(ours, key) != 0 && has_unread(ours);

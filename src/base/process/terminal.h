@@ -23,9 +23,8 @@ void resize_terminal(const Descriptor& ours, TerminalSize size);
 // clients, end that when they are ready for them.
 bool echoes(const Descriptor& ours);
 
-// Whether a program has read all that was typed and wants the next key as it comes, as shells do
-// before a command.
-bool waits_for_keys(const Descriptor& ours);
+// Whether something was typed that no program has read.
+bool has_unread(const Descriptor& ours);
 
 // Whether the terminal turns a key such as Ctrl-C into a signal that unread input holds up.
 bool holds_up(const Descriptor& ours, char key);

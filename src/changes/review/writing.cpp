@@ -165,11 +165,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   const fs::path records = recording_->store.directory_of(recording_->scope);
   const bool may_record = !found_.empty() || fs::exists(TurnSteps::path(records, by_.session_id));
   if (may_record && git_directories(recording_->root)) {
-    try {
-      head_ = current_commit(recording_->root).value_or("");
-    } catch (const std::system_error&) {
-      // There is no git.
-    }
+    attempt("changes", "Git can't tell where the branch stands",
+            [&] { head_ = current_commit(recording_->root).value_or(""); });
   }
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
@@ -193,20 +190,14 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   noted.save(review.directory());
 }
 
-void Writing::name(const std::string& path) {
-  see(path, true);
-  if (by_.tool != "Delete" || recording_->scope.is_remote) return;
-  const fs::path place = recording_->root / path;
-  const auto lost = surely_lost_by({"rm -rf " + shell_quote(place.native())}, recording_->root);
-  if (!lost.empty()) *lost_.lock() = lost;
-}
-
 void Writing::see(const std::string& path, bool is_alone) {
   const OperationRecord edit = edit_by(*recording_, by_, path);
   const fs::path place = edit.file_path;
   const bool is_removed = by_.tool == "Delete";
   if (is_removed && !recording_->scope.is_remote) {
     for (const auto& [file, loss] : lost_with(place).kept) see(file, false);
+    const ExecShellIntent command{"rm -rf " + shell_quote(place.native())};
+    if (is_alone) *lost_.lock() += surely_lost_by(command, recording_->root);
   }
   Found& found = found_[place];
   if (found.named) return;
@@ -217,39 +208,19 @@ void Writing::see(const std::string& path, bool is_alone) {
     return;
   }
   // The agent may be at it already, so what can be read at once comes first.
-  const std::uint64_t looked_at_ms = change_time_from_now();
-  std::error_code error;
-  const std::uintmax_t size = fs::file_size(place, error);
   found.state = look(place);
-  const auto& content = found.state.content;
-  const std::uint64_t changed = found.state.changed_at_ms;
-  const auto has_changed = [&] {
-    const std::uint64_t now = change_time(place);  // 0 when it's gone, which cuts no reading short
-    return found.state.exists && now != 0 && now != changed;
-  };
-  found.is_torn = has_changed() || (content && !error && content->size() != size);
   try {
     const auto left = is_removed ? std::optional<std::string>("") : std::nullopt;
     found.kept = keep_before(*recording_, by_, place, left, {});
   } catch (const std::exception& failure) {
     *lost_.lock() = lost_for_good(path, failure);
   }
-  if (!is_removed && has_changed()) {
-    found.kept = nullptr;
-    found.is_torn |= !content;
-  }
-  if (found.kept) found.state.stored_at = *found.kept;
+  // That may be half of what comes.
+  const std::uint64_t now = is_removed ? 0 : change_time(place);
+  if (now != 0 && now != found.state.changed_at_ms) found.kept = nullptr;
+  found.state.stored_at = found.kept ? *found.kept : fs::path();
   if (found.kept && is_removed && !is_alone) found.state.content.reset();  // a whole folder may go
   found.digest = digest_of(found.state);
-  if (is_removed) return;
-  // Two changes at nearly the same moment have the same time, and a file that is being emptied gets
-  // a new one only when that is done. Else only a large file is written for a while.
-  constexpr std::size_t kLarge = 1 << 20;
-  const bool is_empty = content && content->empty();
-  const bool was_just_written = changed + 100 >= looked_at_ms;
-  if (found.is_torn || !found.state.exists || (!was_just_written && !is_empty)) return;
-  sleep_for(std::chrono::milliseconds(20));
-  found.is_torn = has_changed() && (is_empty || (fs::file_size(place, error) >= kLarge && !error));
 }
 
 void Writing::unname() {
@@ -355,26 +326,22 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   const bool has_other_mode =
       found != found_.end() && found->second.state.mode != present.mode && present.exists;
   const bool is_deletion = by_.tool == "Delete" && !present.exists;
-  // Who deletes a file tells all its text. That is undone in an empty one, which others may read
-  // only if somebody has seen that they might.
-  const FileState deleted{
-      .exists = true,
-      .mode = found == found_.end() ? kOwnerOnly : found->second.state.mode.value_or(kOwnerOnly),
-      .content = ""};
+  // Who deletes a file tells all its text. That is undone in an empty one.
+  const FileState deleted{.exists = true, .mode = kOwnerOnly, .content = ""};
   std::optional<FileState> undone = undo_told(told, is_deletion ? deleted : present);
-  // Whoever was there before the agent may have saved until then.
+  // That goes back, and all else stays: the user may have saved until the agent wrote.
   if (undone) undone->changed_at_ms = before_moment(present.changed_at_ms);
-  const bool is_exact = undone && is_agents_word(found->second, present, *undone, told);
+  // But some call a file new so that they overwrite, and who asks has read it before the answer.
+  const bool is_exact =
+      undone && !undone->content.value_or("").empty() &&
+      (is_deletion ? !found->second.state.exists
+                   : by_.begun_at_ms > 0 || present.content != told.back().new_text);
   if (is_exact && has_found_done(review, edits, place, told)) return true;
   if (last && digest == last->after && !has_other_mode) return false;
   std::optional<FileState> before = undone;
   if (!is_exact) {
     is_all_told_ &= is_deletion;
-    // Whether it says that it has changed the file, if not always how.
-    const bool is_told = is_deletion || std::ranges::any_of(told, [](const ToldEdit& it) {
-                           return it.old_text != it.new_text;
-                         });
-    before = this->before(review, place, last, present, is_told, undone);
+    before = this->before(review, place, last, present, is_deletion || !told.empty(), undone);
   }
   if (before && is_same(*before, present)) return false;
 
@@ -401,17 +368,6 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   return true;
 }
 
-// Whether all goes back that the agent tells, and nothing else: the user may have saved a moment
-// before.
-bool Writing::is_agents_word(const Found& found, const FileState& present, const FileState& undone,
-                             const std::vector<ToldEdit>& told) const {
-  // Some call a file new so that they overwrite.
-  if (!undone.content || undone.content->empty()) return false;
-  if (!present.exists) return !found.state.exists;
-  // An agent that asks has read the whole file before the answer, and we have looked after it.
-  return by_.begun_at_ms > 0 || present.content != told.back().new_text;
-}
-
 // An agent that asks nobody may have made several edits before the first is on record, which has
 // found the others there. Whether that one has them all now.
 bool Writing::has_found_done(OpenReview& review, NewEdits& edits, const fs::path& place,
@@ -421,8 +377,8 @@ bool Writing::has_found_done(OpenReview& review, NewEdits& edits, const fs::path
   const auto before = undo_told(told, review.state(last->before));
   if (!before) return false;
   const std::string id = last->operation_id, found = digest_of(review.state(last->before));
-  auto& edit = *std::ranges::find(review.edit(by_.session_id).operations, id,
-                                  &OperationRecord::operation_id);
+  auto& all = review.edit(by_.session_id).operations;
+  OperationRecord& edit = *std::ranges::find(all, id, &OperationRecord::operation_id);
   edit.before = review.keep(*before);
   count_lines(edit, *before, review.state(edit.after));
   for (TurnStep& it : edits.steps().steps) {
@@ -460,12 +416,6 @@ void Writing::record_moved() {
     edits.steps().steps.back().moved_from = old;
   }
   edits.save(recording_->events);
-}
-
-// Whether it held something that can't be the beginning of what is there now.
-bool Writing::held_other_text(const Found& found, const FileState& present) {
-  const auto &then = found.state.content, &now = present.content;
-  return !found.is_torn && then && now && !now->starts_with(*then);
 }
 
 // What the file held before the tool has changed it. Nothing when nobody can tell that from what
@@ -508,15 +458,17 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
       digest_at(*found.kept) == found.digest) {
     return found.state;
   }
-  // The agent calls it new, and has written over it.
-  if (undone && !undone->content && held_other_text(found, present)) return found.state;
-  // The agent may have told of it when it had begun to write already.
-  const bool is_unchanged = is_same(found.state, present);
-  const bool is_late = (is_told && is_unchanged) ||
-                       (!is_last && found.state.changed_at_ms + kClockTick >= earliest());
+  // The agent calls it new, and has written over it. What is there may be the beginning of that.
+  const auto &then = found.state.content, &now = present.content;
+  if (undone && !undone->content && then && now && !now->starts_with(*then)) return found.state;
+  // The agent may have told of it when it had begun to write already. A file that is being emptied
+  // gets a new time only when that is done.
+  const bool is_emptied = by_.begun_at_ms > 0 && then == "";
+  const bool is_late =
+      (is_told && is_same(found.state, present)) ||
+      (!is_last && (is_emptied || found.state.changed_at_ms + kClockTick >= earliest()));
   std::optional<FileState> before = found.state;
   std::uint64_t since = earliest();
-  bool is_unknown = found.is_torn && !is_last && !is_unchanged;
   if (is_late) {
     const bool is_this_turn = last && last->turn_id == by_.turn_id;
     if (auto state = is_this_turn ? recorded() : std::nullopt) {
@@ -526,18 +478,15 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
       since = found.at_beginning->moment;
       before = found.at_beginning->state;
       before->changed_at_ms = before_moment(since);
-    } else {
-      is_unknown |= found.state.exists && present.exists;
+    } else if (found.state.exists && present.exists) {
+      if (undone) return undone;
+      before->content.reset();
+      before->stored_at.clear();
     }
   }
-  if (is_unknown && before && is_same(*before, found.state)) {
-    before->content.reset();
-    before->stored_at.clear();
-  }
   const std::uint64_t written = present.exists ? std::max(present.changed_at_ms, since) : now_ms();
-  if (!others_on(review, place, since, written).empty()) return undone;
-  if (undone && (is_unknown || !before || is_same(*before, present))) return undone;
-  return before;
+  const bool is_of_others = !others_on(review, place, since, written).empty();
+  return is_of_others || (undone && (!before || is_same(*before, present))) ? undone : before;
 }
 
 // What others have on record of the file since then, and their tools that may have written it at
@@ -587,10 +536,7 @@ void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
            it.ended_at_ms == 0;
   });
   if (this_one == noted.steps.end()) return;
-  if (is_all_told_) {
-    noted.steps.erase(this_one);
-    return;
-  }
+  if (is_all_told_) return void(noted.steps.erase(this_one));
   this_one->ended_at_ms = ended_at_ms_;
   this_one->was_stopped = was_stopped_;
   this_one->parked = without_parked(parked, parked_);

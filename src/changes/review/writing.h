@@ -36,7 +36,7 @@ class Writing final : public FileMutationPort::Watch {
     end({});
   }
 
-  void name(const std::string& path) override;
+  void name(const std::string& path) override { see(path, true); }
   void unname() override;
   std::string lost() const override { return *lost_.lock(); }
   std::optional<std::string> end(const std::vector<ToldEdit>& told) override;
@@ -46,7 +46,6 @@ class Writing final : public FileMutationPort::Watch {
     FileState state;  // without the content while the last edit has it
     std::string digest;
     std::string identity = {};  // see file_identity()
-    bool is_torn = false;       // somebody was writing it, so nobody knows what it held
     FileMutationPort::Kept kept = {};
     std::uint64_t last_edit_ms = 0;             // when the session had edited it last
     std::optional<OperationRecord> named = {};  // the edit of it, if the tool has named it
@@ -58,14 +57,11 @@ class Writing final : public FileMutationPort::Watch {
   bool record(OpenReview& review, NewEdits& edits, const RemoteHost* machine,
               const std::filesystem::path& place, const TurnStep* last,
               const std::vector<ToldEdit>& told);
-  bool is_agents_word(const Found& found, const FileState& present, const FileState& undone,
-                      const std::vector<ToldEdit>& told) const;
   bool has_found_done(OpenReview& review, NewEdits& edits, const std::filesystem::path& place,
                       const std::vector<ToldEdit>& told) const;
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present, bool is_told,
                                   const std::optional<FileState>& undone);
-  static bool held_other_text(const Found& found, const FileState& present);
   std::vector<TurnStep> others_on(const OpenReview& review, const std::filesystem::path& place,
                                   std::uint64_t since, std::uint64_t written = 0) const;
   bool is_theirs(const OpenReview& review, const std::filesystem::path& place,

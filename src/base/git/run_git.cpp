@@ -148,9 +148,6 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     if (options.changes || is_bidden || !Cage::exists()) refuse_links(place.shared());
     if (options.changes && options.runs == ItsPrograms::all) begin_work(*place.repository);
   }
-  const bool may_lack_files =
-      place.repository &&
-      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
   auto strange = place.repository ? strange_part(*place.repository) : std::nullopt;
   if (strange && *strange != place.repository->top && pass_over_submodules(arguments, options)) {
     strange.reset();

@@ -18,6 +18,8 @@
 namespace brask {
 namespace {
 
+namespace fs = std::filesystem;
+
 using namespace std::chrono_literals;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -168,6 +170,38 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
     EXPECT_EQ(error.kind, GitError::repository_untrusted);
     EXPECT_EQ(error.what(), "Repository ownership is not trusted: " + repository.path().string());
     EXPECT_THAT(error.detail, HasSubstr("safe.directory"));
+  }
+}
+
+// An archive that is unpacked over a repository may bring links, and git would tidy up behind them.
+TEST(RunGit, RemovesNothingBehindLinksInARepository) {
+  struct Case {
+    fs::path link;
+    bool is_refused;
+  };
+  for (const auto& [link, is_refused] :
+       {Case{"worktrees", true}, Case{"worktrees/x", true}, Case{"modules", true},
+        Case{"lfs", true}, Case{"lfs/tmp", true}, Case{"hooks", false},
+        Case{"objects/info", false}}) {
+    SCOPED_TRACE(link);
+    const TestRepository repository;
+    const TemporaryDirectory documents;
+    fs::create_directory(documents / "taxes");
+    std::ofstream(documents / "taxes/2025") << "mine";
+    const fs::path place = repository / ".git" / link;
+    fs::remove_all(place);
+    fs::create_directories(place.parent_path());
+    fs::create_directory_symlink(documents.path(), place);
+    const auto tidy = [&] {
+      git_text(repository.path(), {"worktree", "prune", "--expire=now"}, {.changes = true});
+    };
+    if (is_refused) {
+      EXPECT_THROW(tidy(), Failure);
+    } else {
+      tidy();
+    }
+    git_text(repository.path(), {"status"});
+    EXPECT_TRUE(fs::exists(documents / "taxes/2025"));
   }
 }
 

@@ -1,11 +1,13 @@
 #include "base/git/moved_trees.h"
 
+#include <functional>
 #include <string>
 
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
+#include "base/files/own_place.h"
+#include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
-#include "base/git/run_git.h"
 #include "base/log/attempt.h"
 
 namespace brask {
@@ -14,13 +16,17 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Git mends in both directions: what the first tree says of the others, and what they say of it.
-void repair(const fs::path& directory, const std::vector<fs::path>& trees) {
-  std::vector<std::string> arguments = {"worktree", "repair"};
-  arguments.insert(arguments.end(), trees.begin(), trees.end());
-  attempt("git", "Can't mend the working trees of " + directory.string(), [&] {
-    git_bytes(directory, std::move(arguments), {.changes = true, .shell_path = false});
-  });
+// Has a repository and the tree that it notes there name each other again. Anybody may have written
+// such a note: a tree counts only if it names this repository itself, by the place before the move.
+void mend(const fs::path& own, const std::function<fs::path(const fs::path&)>& today) {
+  const auto noted = linked_top(own);
+  if (!noted) return;
+  const fs::path tree = today(*noted), link = tree / ".git", repository = fs::canonical(own);
+  const auto git =
+      fs::is_regular_file(fs::symlink_status(link)) ? named_directories(tree) : std::nullopt;
+  if (!git || fs::weakly_canonical(today(fs::weakly_canonical(git->own))) != repository) return;
+  if (tree != *noted) replace_file(own_place(own, "gitdir"), link.native() + "\n");
+  if (git->own != repository) replace_file(link, "gitdir: " + repository.native() + "\n");
 }
 
 }  // namespace
@@ -34,29 +40,14 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
   };
   for (const MovedFolder& folder : moved) {
     const auto found = git_directories(folder.now);
-    std::error_code error;
-    // Where the repository of a linked tree has moved as well, that one mends both.
-    if (!found || !fs::exists(found->own / "HEAD", error)) continue;
+    if (!found) continue;
     for (const fs::path& repository :
          found->is_first() ? repositories_in(found->shared) : std::vector{found->shared}) {
-      std::vector<fs::path> trees;
-      bool is_all = true;  // git mends all that it knows there
-      for (const fs::path& noted : linked_trees(repository)) {
-        const fs::path tree = today(noted);
-        const auto git = fs::exists(tree / ".git", error) ? named_directories(tree) : std::nullopt;
-        is_all &= git || !fs::exists(tree, error);  // git would link whatever folder is there
-        if (!git) continue;
-        // In a copy of a repository the trees are those of the other one.
-        const fs::path own = today(fs::weakly_canonical(git->own, error));
-        if (is_within(fs::weakly_canonical(own, error), fs::canonical(repository, error))) {
-          trees.push_back(tree);
-        } else {
-          is_all = false;
-          log_warning("git", tree.string() + " belongs to another repository");
+      attempt("git", "Can't mend the working trees of " + repository.string(), [&] {
+        for (const fs::path& it : entries_in(own_place(repository, "worktrees"))) {
+          mend(own_place(it.parent_path(), it.filename()), today);
         }
-      }
-      const auto first = found->is_first() ? first_tree(repository) : found->top;
-      if (first && !trees.empty() && is_all) repair(*first, trees);
+      });
     }
   }
 }

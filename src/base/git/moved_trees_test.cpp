@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 
 namespace brask {
@@ -42,6 +43,31 @@ TEST(MovedTrees, WorkAgain) {
   fs::rename(apart, around / "alone");
   mend_moved_trees({{apart, around / "alone"}});
   expect_whole({around / "alone"});
+}
+
+// An archive that is unpacked over a repository can note whatever folder there.
+TEST(MovedTrees, LeaveFoldersOfOthersAlone) {
+  const TestRepository ours, other;
+  const TemporaryDirectory files;
+  const fs::path around = fs::canonical(files.path()), documents = around / "documents",
+                 tree = around / "tree", project = around / "project", renamed = around / "renamed";
+  other.commit();
+  other.git({"worktree", "add", "-q", tree});
+  const std::string link = read_file(tree / ".git").value();
+  fs::create_directory(documents);
+  fs::rename(ours.path(), project);
+  int count = 0;
+  for (const std::string& place :
+       {documents.string(), tree.string(), std::string("../documents"), std::string("../tree")}) {
+    const fs::path noted = project / ".git/worktrees" / std::to_string(++count);
+    fs::create_directories(noted);
+    std::ofstream(noted / "commondir") << "../..\n";
+    std::ofstream(noted / "gitdir") << place << "/.git\n";
+  }
+  fs::rename(project, renamed);
+  mend_moved_trees({{project, renamed}});
+  EXPECT_TRUE(fs::is_empty(documents));
+  EXPECT_EQ(read_file(tree / ".git"), link);
 }
 
 }  // namespace

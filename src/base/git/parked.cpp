@@ -40,7 +40,7 @@ std::optional<fs::path> references_of(const fs::path& directory) {
 }
 
 // Without damaged lines, which git passes over as well.
-Parked entries_in(const std::optional<std::string>& log) {
+Parked entries_of(const std::optional<std::string>& log) {
   const auto lines = split_lines(log ? *log : std::string_view());
   Parked entries(lines.begin(), lines.end());
   std::erase_if(entries, [](const std::string& it) { return it.find("> ") == it.npos; });
@@ -58,7 +58,7 @@ void change_log(const fs::path& directory, const std::function<void(Parked&)>& c
   bool is_written = false;
   const auto write = [&]() -> std::optional<std::string> {
     before = read_file(log);
-    Parked all = entries_in(before);
+    Parked all = entries_of(before);
     const std::string newest = all.empty() ? "" : parked_commit(all.back());
     change(all);
     if (all.empty()) {
@@ -130,7 +130,7 @@ Parked parked_in(const fs::path& directory) {
 }
 
 Parked parked_by(const fs::path& log) {
-  Parked all = entries_in(readable_file(log));
+  Parked all = entries_of(readable_file(log));
   std::erase_if(all, std::not_fn(is_parked));
   for (std::string& it : all) it = to_utf8(it);  // as records can have it
   return all;
@@ -181,7 +181,7 @@ void spare_parked(const fs::path& directory, const std::string& reference) {
   const Parked parked = parked_in(directory);
   if (parked.empty()) return;
   const fs::path log = *at / "logs" / reference;
-  const Parked fresh = without_parked(parked, entries_in(readable_file(log)));
+  const Parked fresh = without_parked(parked, entries_of(readable_file(log)));
   if (fresh.empty()) return;
   lead_to_commit(directory, {reference});
   std::string lines;

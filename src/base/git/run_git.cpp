@@ -6,6 +6,7 @@
 #include <span>
 #include <system_error>
 
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
@@ -123,19 +124,30 @@ void keep_to_looking(Command& command, const GitOptions& options, const Place& p
   run_in(cage, command);
 }
 
+// Git would follow a link to write what we keep there, and tidies up in other places: it would
+// remove what lies behind one.
+void refuse_links(const fs::path& shared) {
+  for (const char* names : {"refs", "logs/refs"}) own_place(shared / names, "brask/checkpoints");
+  own_place(shared, "modules");
+  // Several repositories may share what Git LFS keeps.
+  const bool is_lfs = fs::exists(shared / "lfs/objects");
+  own_place(is_lfs ? shared / "lfs" : shared, is_lfs ? "tmp" : "lfs/tmp");
+  for (const fs::path& it : entries_in(own_place(shared, "worktrees"))) {
+    own_place(it.parent_path(), it.filename());
+  }
+}
+
 Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
   place.refuse_pipes();
-  if (options.changes && place.repository) {
-    // Git would follow a link to write what we keep there.
-    for (const char* names : {"refs", "logs/refs"}) {
-      own_place(place.shared() / names, "brask/checkpoints");
-    }
-    if (options.runs == ItsPrograms::all) begin_work(*place.repository);
-  }
   const bool may_lack_files =
       place.repository &&
       readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
+  const bool is_bidden = options.may_fetch && (options.changes || may_lack_files);
+  if (place.repository) {
+    if (options.changes || is_bidden || !Cage::exists()) refuse_links(place.shared());
+    if (options.changes && options.runs == ItsPrograms::all) begin_work(*place.repository);
+  }
   auto strange = place.repository ? strange_part(*place.repository) : std::nullopt;
   if (strange && *strange != place.repository->top && pass_over_submodules(arguments, options)) {
     strange.reset();
@@ -181,7 +193,6 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   command.arguments = std::move(all);
   command.directory = begins_at_top ? top : place.directory;
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
-  const bool is_bidden = options.may_fetch && (options.changes || may_lack_files);
   if (!is_bidden) keep_to_looking(command, options, place);
   if (strange) {
     command.program = "sh";

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/files/read_file.h"
+#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -100,6 +101,7 @@ void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {
 
 std::string hindrance_in_git(const CheckpointSnapshot& then) {
   if (!then.git_head) return "";
+  if (std::string why = why_untrusted(then.workspace_path); !why.empty()) return why;
   CheckpointSnapshot now{.workspace_path = then.workspace_path};
   note_git(now);
   const std::string under_way = other_under_way(then, now);

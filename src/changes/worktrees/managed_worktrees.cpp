@@ -238,7 +238,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
     throw worktree_failure("worktree_in_use", "A worker is at work in " + path + "; stop it first");
   }
   if (is_missing(path)) {
-    remove_worktree(root, path);
+    forget_missing_worktree(root, path);
   } else {
     if (!force && has_loose_commits(path) && !has_changes(path)) {
       throw worktree_failure("unpublished_commits",
@@ -263,7 +263,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   const auto turn = lock(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
-    remove_worktree(root, entry.path);
+    forget_missing_worktree(root, entry.path);
     const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch);
     if (reason) throw worktree_failure("git_failed", "Failed to recreate worktree: " + *reason);
   }

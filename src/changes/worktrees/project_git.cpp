@@ -4,6 +4,8 @@
 
 #include "base/async/cancel.h"
 #include "base/files/canonical_text.h"
+#include "base/files/entries_in.h"
+#include "base/files/own_place.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
@@ -16,6 +18,8 @@
 #include "settings/workspace_keys.h"
 
 namespace brask {
+
+namespace fs = std::filesystem;
 
 Failure worktree_failure(const char* code, const std::string& message) {
   return Failure(write_json({{"code", code}, {"message", message}}));
@@ -107,6 +111,17 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   }
   keep_apart(path);
   return std::nullopt;
+}
+
+void forget_missing_worktree(const std::string& root, const std::string& path) {
+  const fs::path shared = repository_around(root).shared;
+  for (const fs::path& it : entries_in(own_place(shared, "worktrees"))) {
+    const fs::path own = own_place(it.parent_path(), it.filename());
+    if (linked_top(own) == fs::path(path).lexically_normal() && !fs::exists(own / "locked")) {
+      fs::remove_all(own);
+    }
+  }
+  forget_apart_trees(root);
 }
 
 Output remove_worktree(const std::string& root, const std::string& path, Force force) {

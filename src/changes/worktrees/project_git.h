@@ -51,6 +51,10 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
 // Sets a working tree of ours apart that an earlier version has made. Never fails.
 void keep_apart(const std::string& worktree);
 
+// Has git forget a working tree whose folder is gone, unless somebody has locked it. Git isn't
+// asked to remove it: by what an archive notes there it might find another folder than we do.
+void forget_missing_worktree(const std::string& root, const std::string& path);
+
 // Removes a working tree, also with work in it if `force` says so, and more than once one that
 // somebody has locked. Where its directory is gone, git forgets that one alone: all others stay
 // known, also those of the user that git doesn't find, since they were moved or their disk is out.

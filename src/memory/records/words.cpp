@@ -12,6 +12,7 @@
 #include "base/text/device_name.h"
 #include "base/text/first_bytes.h"
 #include "base/text/lower_case.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/word_character.h"
@@ -165,11 +166,8 @@ std::vector<std::string> query_tokens(std::string_view query) {
   return tokens.empty() ? tokens_of(query) : tokens;
 }
 
-std::string cut_characters(std::string_view text, std::size_t most, std::string_view end) {
-  if (count_characters(text) <= most) return std::string(text);
-  const std::size_t taken = count_characters(end);
-  if (most < taken) return std::string(first_characters(end, most));
-  return std::string(first_characters(text, most - taken)) + std::string(end);
+std::string cut_characters(std::string_view text, std::size_t most) {
+  return count_characters(text) <= most ? std::string(text) : shortened(text, most - 1);
 }
 
 std::string cut_bytes(std::string_view text, std::size_t most, std::string_view end) {

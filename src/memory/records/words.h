@@ -32,9 +32,9 @@ std::vector<std::string> query_terms(std::string_view query);
 // The same in smaller parts, for a search that may find more.
 std::vector<std::string> query_tokens(std::string_view query);
 
-// The beginning of a text: at most that many characters, or bytes, `end` included when something
-// was cut off.
-std::string cut_characters(std::string_view text, std::size_t most, std::string_view end = "…");
+// The beginning of a text: at most that many characters, or bytes, with "…" or `end` included when
+// something was cut off.
+std::string cut_characters(std::string_view text, std::size_t most);
 std::string cut_bytes(std::string_view text, std::size_t most, std::string_view end = "…");
 
 // The first sentence, at most 72 characters of it.

@@ -266,10 +266,10 @@ bool is_refused(const RoomError& error) {
 }  // namespace
 
 RoomNews post_message(Rooms& rooms, const std::string& room_id, ChatMessagePayload message,
-                      bool owner_online, std::string event_id) {
+                      bool owner_online) {
   check_body(message);
   return rooms.in(room_id, [&](RoomJournal& room) {
-    return post(room, std::move(message), owner_online, std::move(event_id));
+    return post(room, std::move(message), owner_online, RoomJournal::new_event_id());
   });
 }
 

@@ -20,7 +20,7 @@ struct RoomNews {
 
 // Both throw RoomError.
 RoomNews post_message(Rooms& rooms, const std::string& room_id, ChatMessagePayload message,
-                      bool owner_online, std::string event_id = RoomJournal::new_event_id());
+                      bool owner_online);
 // Says something in the name of an agent that this device has brought into the room.
 RoomNews post_agent_message(Rooms& rooms, const std::string& room_id,
                             const std::string& room_agent_id, ChatMessagePayload message,

@@ -232,9 +232,8 @@ ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params, const fs::
   return ask_server<protocol::request::OpenRepo, protocol::response::RepoOpened>(params, program);
 }
 
-ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params, const fs::path& program) {
-  return ask_server<protocol::request::EnsureRepo, protocol::response::RepoEnsured>(params,
-                                                                                    program);
+ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params) {
+  return ask_server<protocol::request::EnsureRepo, protocol::response::RepoEnsured>(params, {});
 }
 
 void end_managed_server(const fs::path& storage_root, Duration patience) {

@@ -27,8 +27,7 @@ struct ManagedRepo {
 // it, what QUARRIX_DAEMON_BIN names, or our own program. Both throw Failure, and Cancelled at once.
 ManagedRepo open_managed_repo(const protocol::OpenRepoParams& params,
                               const std::filesystem::path& program = {});
-ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params,
-                                const std::filesystem::path& program = {});
+ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params);
 
 // Ends the server of a storage root, if there is one. Whoever needs it again gets a new one. A
 // server that doesn't answer for so long is killed. Throws Failure.

@@ -335,19 +335,21 @@ std::vector<std::string> unstage_edits(const Files& files, Indexes indexes,
     }
   }
   std::vector<std::string> remarks;
-  for (const auto& [top, edits] : trees) {
+  for (auto& [top, edits] : trees) {
     std::set<std::string> unclear;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
       const auto known = indexes.find(top);
       const Index index = known != indexes.end() && known->second.is_current()
                               ? std::move(known->second)
                               : Index(top);
+      // Of what a command has unstaged only the edited files go back.
       const auto is_meant = [&](const std::string& turn, const std::string& path) {
         return !left.contains({turn, top / path}) &&
-               (edits.contains(path) || !open_turns.contains(turn));
+               (edits.contains(path) || (!index.of(path).empty() && !open_turns.contains(turn)));
       };
-      unclear = unstage(index, edits,
-                        staged_before(review, session.session_id, turns, steps, index, is_meant),
+      Staged before =
+          staged_before(review, session.session_id, turns, steps, index, is_meant, edits);
+      unclear = unstage(index, edits, std::move(before),
                         review.undos().directory_of(session.session_id, undo_id));
     });
     if (!is_done) {  // somebody else may be at work in the index

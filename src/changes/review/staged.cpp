@@ -206,7 +206,7 @@ std::string Index::of(std::string_view path) const { return entry_in(staged, pat
 
 Staged staged_before(const OpenReview& review, const std::string& session_id,
                      const std::vector<std::string>& turns, const std::vector<TurnSteps>& steps,
-                     const Index& index, const MeantStaging& is_meant) {
+                     const Index& index, const MeantStaging& is_meant, EditsOfFiles& edits) {
   Staged before;
   const CheckpointStore* const checkpoints = review.checkpoints();
   if (!checkpoints) return before;
@@ -217,13 +217,16 @@ Staged staged_before(const OpenReview& review, const std::string& session_id,
   for (const std::string& turn : turns) {
     for (const auto boundary :
          {TurnCheckpointBoundary::before_turn, TurnCheckpointBoundary::after_turn}) {
-      if (auto then = checkpoints->at_turn(session_id, turn, boundary)) add(turn, *std::move(then));
+      auto then = checkpoints->at_turn(session_id, turn, boundary);
+      if (!then) break;
+      add(turn, *std::move(then));
     }
   }
   const auto is_same = [&](const StagedThen& it) { return it.staged == index.staged; };
-  if (std::ranges::all_of(moments, is_same)) return before;
-  for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session_id)) {
-    if (std::ranges::count(turns, it.turn_id) > 0) add(it.turn_id, std::move(it.snapshot));
+  if (!std::ranges::all_of(moments, is_same)) {
+    for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session_id)) {
+      if (std::ranges::count(turns, it.turn_id) > 0) add(it.turn_id, std::move(it.snapshot));
+    }
   }
   std::ranges::stable_sort(moments, {},
                            [](const StagedThen& it) { return it.snapshot.captured_at_ms; });
@@ -255,6 +258,9 @@ Staged staged_before(const OpenReview& review, const std::string& session_id,
       if (!entry.empty()) give_back_staged(earlier.snapshot, {index.top / path});
       now = before[path] = std::move(entry);
     }
+    const bool is_older =
+        moments.front().turn == turns.front() && entry_in(moments.front().staged, path) == now;
+    if (is_older && edits.contains(path)) edits[path].clear();
   }
   return before;
 }
@@ -289,11 +295,12 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
     const FileState then = state_of(committed, *text++, gone);
     bool has_collisions = false;
     const auto rest = without(now, gone, &has_collisions);
-    if (now.exists && (!rest || has_collisions)) unclear.insert(path);
+    const bool has_text = now.exists && now.content != "";
+    if (has_text && (!rest || has_collisions)) unclear.insert(path);
     if (!rest || is_same(*rest, now)) continue;
     if (index.settled.contains(path)) {
       before[path] = CheckpointFileRecord::kConflict;
-    } else if (!rest->exists || is_same(*rest, then)) {
+    } else if (!rest->exists || is_same(*rest, then) || (!then.exists && rest->content == "")) {
       before[path] = "";
     } else if (const auto& left = rest->link ? rest->link : rest->content) {
       const bool can_run = rest->mode ? (*rest->mode & kRunnable) != 0 : entry.starts_with("1007");

@@ -52,20 +52,22 @@ struct Index {
   std::map<std::string, std::vector<std::string>, std::less<>> settled = {};
 };
 
+using EditsOfFiles = std::map<std::string, std::vector<FileMutation>, std::less<>>;
+
 // What the index had of files before commands of turns have staged something else of them, as by
 // "git add -A", or nothing, where `is_meant` says so. What others have staged stays, and so does a
-// text that the file hasn't got. `steps` are those of everybody.
+// text that the file hasn't got. `steps` are those of everybody. Forgets those edits that can't be
+// in there, since it was staged before the turns began.
 using MeantStaging = std::function<bool(const std::string& turn, const std::string& path)>;
 Staged staged_before(const OpenReview& review, const std::string& session_id,
                      const std::vector<std::string>& turns, const std::vector<TurnSteps>& steps,
-                     const Index& index, const MeantStaging& is_meant);
+                     const Index& index, const MeantStaging& is_meant, EditsOfFiles& edits);
 
 // Files get the same treatment in the index as on the disk: the edits are taken out of what is
 // staged of them, and all else stays. Where commands have staged files, `before` says what the
 // index had then. A conflict that was settled with the edits is one again. Notes what that changes
 // for exchange_staged() in the directory `undo`. Gives those of which something may be left. Throws
 // Failure.
-using EditsOfFiles = std::map<std::string, std::vector<FileMutation>, std::less<>>;
 std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Staged before,
                               const std::filesystem::path& undo);
 

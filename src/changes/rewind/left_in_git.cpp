@@ -171,8 +171,16 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
       if (staged != CheckpointFileRecord::kConflict) others.erase(path);
     }
     give_back_staged(work.moments.front(), places);
+    // What was staged before the turns began has nothing of them.
+    Staged first;
+    for (const CheckpointFileRecord& it : work.moments.front().files) {
+      if (it.staged) first.emplace(it.path, *it.staged);
+    }
     for (const CheckpointFileRecord& it : work.moments.back().files) {
-      if (it.in_conflict) others.erase(it.path);
+      const auto known = first.find(it.path);
+      if (it.in_conflict || (known != first.end() && known->second == it.staged)) {
+        others.erase(it.path);
+      }
     }
     then.unclear.merge(unstage(Index(work.workspace), taken_back(work, others),
                                {then.files.begin(), then.files.end()}, undo));

@@ -758,6 +758,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"echo 3 > b",
             "echo 2 > docs/new; git add .; echo 1 > docs/new; git apply --cached <<< "
             "$'--- a/b\\n+++ b/b\\n@@ -1 +1 @@\\n-3\\n+4'"},
+           {"echo 3 > b; git add b; echo 4 > b", "git checkout -q b"},
            {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"},
            // A merge that goes on needs all of its conflicts.
            {theirs + "git merge -q side || :", "echo 4 > b"},

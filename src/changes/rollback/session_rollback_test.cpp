@@ -942,6 +942,7 @@ TEST_F(RollbackTest, KeepsStagedWhatTheUserHasStagedOfARejectedFile) {
                                           {"", stages + goes_on, "true", "", "his"},
                                           {stages + goes_on, "", "git add -A", "", "his"},
                                           {stages + goes_on, "", "git reset -q", "", "his"},
+                                          {stages + goes_on, "", "git checkout f", "", "his"},
                                           {"sed -i s/4/his/ f", "", "git add -A", "", "4"}}) {
     const auto in_shell = [&](const std::string& line) {
       run({.program = "bash", .arguments = {"-c", line}, .directory = work.path()});

@@ -242,6 +242,25 @@ TEST(GitDirectories, KnowWhatWaitsForSomebody) {
   }
 }
 
+// Whoever has packed a project may have noted any folder as one.
+TEST(LinkedTrees, AreThoseThatNameTheRepositoryThemselves) {
+  const TestRepository work, other;
+  for (const TestRepository* it : {&work, &other}) {
+    it->write("private/a", "1");
+    it->commit();
+  }
+  const std::filesystem::path tree = work.path().parent_path() / "linked";
+  work.git({"worktree", "add", "-q", tree});
+  std::filesystem::create_symlink(other.path(), work / "link");
+  for (const char* noted : {"link", "private", "."}) {
+    const std::string folder = ".git/worktrees/" + std::to_string(std::string(noted).size());
+    work.write(folder + "/HEAD", "ref: refs/heads/main\n");
+    work.write(folder + "/commondir", "../..\n");
+    work.write(folder + "/gitdir", (work / noted / ".git").native() + "\n");
+  }
+  EXPECT_THAT(linked_trees(work / ".git"), testing::ElementsAre(tree));
+}
+
 TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
   const TestRepository repository;
   const auto file = repository / ".git/info/exclude";

@@ -139,7 +139,15 @@ std::optional<fs::path> linked_top(const fs::path& own) {
 std::vector<fs::path> linked_trees(const fs::path& shared) {
   std::vector<fs::path> tops;
   for (const fs::path& own : entries_in(shared / "worktrees")) {
-    if (auto top = linked_top(own)) tops.push_back(*std::move(top));
+    const auto noted = linked_top(own);
+    std::error_code error;
+    const fs::path top = noted ? fs::canonical(*noted, error) : "";
+    // Anybody may have written that: the tree has to name the repository as well.
+    const auto there = top.empty() ? std::nullopt : named_directories(top);
+    if (there && there->top == top && !there->is_first() &&
+        fs::equivalent(there->shared, shared, error)) {
+      tops.push_back(top);
+    }
   }
   return tops;
 }

@@ -10,6 +10,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
+#include "chat/live/user_input.h"
 
 namespace brask {
 
@@ -32,7 +33,10 @@ std::string read_image(const fs::path& path) {
   if (!fs::is_regular_file(path, error)) throw fail("It is no file");
   if (fs::file_size(path, error) > kLargest) throw fail("It is too large");
   try {
-    if (auto bytes = read_file(path)) return *std::move(bytes);
+    if (auto bytes = read_file(path)) {
+      if (is_disguised(path, *bytes)) throw fail("It is a link to something else");
+      return *std::move(bytes);
+    }
   } catch (const std::system_error& failure) {
     throw fail(failure.code().message());
   }

@@ -92,6 +92,7 @@ Json image_from_file(const std::filesystem::path& path, std::optional<std::strin
   }
   if (!bytes) refuse_image(path, "can't be read");
   refuse_unread_format(*bytes, "The picture " + path.filename().string());
+  if (is_disguised(path, *bytes)) refuse_image(path, "is a link to something else");
   auto type = media_type_of(*bytes);
   if (!type) type = std::move(given_type);
   return image_part(type ? *type : media_type_by_name(path), to_base64(*bytes));
@@ -147,6 +148,15 @@ Json image_in_message(const Json& block) {
 }
 
 }  // namespace
+
+bool is_disguised(const std::filesystem::path& picture, std::string_view bytes) {
+  constexpr std::size_t kBeginning = 4096;
+  std::error_code error;
+  const bool is_picture = media_type_of(bytes) || !unread_format(bytes).empty() ||
+                          bytes.substr(0, kBeginning).find("<svg") != bytes.npos;
+  return !is_picture && std::filesystem::canonical(picture, error) !=
+                            std::filesystem::absolute(picture, error).lexically_normal();
+}
 
 std::vector<Json> extract_image_parts(const Json& request) {
   std::vector<Json> images;

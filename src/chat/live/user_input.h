@@ -2,8 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json/json.h"
@@ -25,6 +27,10 @@ UserInput build_user_input(const Json& request);
 
 // The images that come beside the message. Throws Failure when the file of one can't be read.
 std::vector<Json> extract_image_parts(const Json& request);
+
+// Whether a file that the user shows as a picture is none, and lies behind a link: in a project
+// that he has unpacked that may lead to his keys.
+bool is_disguised(const std::filesystem::path& picture, std::string_view bytes);
 
 // Adds the images to the metadata of a message, from which the application shows them, unless some
 // are there.

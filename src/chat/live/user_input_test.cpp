@@ -51,6 +51,15 @@ TEST(UserInput, TakesImagesFromFilesAndNothingElse) {
   };
   EXPECT_NE(images(directory / "photo.txt").find("data:image/jpeg;base64,/9j/"), std::string::npos);
   EXPECT_NE(images(directory / "drawing.SVG").find("data:image/svg+xml;"), std::string::npos);
+  std::ofstream(directory / "key") << "-----BEGIN OPENSSH PRIVATE KEY-----";
+  for (const auto& [name, target] :
+       {std::pair("key.png", "key"), {"photo.png", "photo.txt"}, {"drawing.png", "drawing.SVG"}}) {
+    std::filesystem::create_symlink(target, directory / name);
+  }
+  EXPECT_THAT(failure_of([&] { images(directory / "key.png"); }),
+              testing::HasSubstr("is a link to something else"));
+  EXPECT_NE(images(directory / "photo.png").find("data:image/jpeg;"), std::string::npos);
+  EXPECT_NE(images(directory / "drawing.png").find("data:image/"), std::string::npos);
   for (const char* gone : {"/dev/zero", "/lost/zero"}) {
     EXPECT_EQ(failure_of([&] { images(gone); }),
               "The picture zero isn't there any more. Add it again, or leave it out");

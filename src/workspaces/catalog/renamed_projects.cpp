@@ -35,6 +35,18 @@ const WorkspaceInfoDto* project_at(const WorkspaceCatalog& catalog, const std::s
   return found == catalog.workspaces.end() ? nullptr : &found->second;
 }
 
+// The innermost project that has the directory. Null when there is none.
+const WorkspaceInfoDto* project_around(const WorkspaceCatalog& catalog, const fs::path& directory) {
+  const WorkspaceInfoDto* project = nullptr;
+  for (const auto& [id, record] : catalog.workspaces) {
+    if (is_project(record) && is_within(directory, record.root_path) &&
+        (!project || record.root_path.size() > project->root_path.size())) {
+      project = &record;
+    }
+  }
+  return project;
+}
+
 std::vector<std::string> roots_of_projects(const WorkspaceCatalog& catalog) {
   std::vector<std::string> roots;
   for (const auto& [id, record] : catalog.workspaces) {
@@ -219,10 +231,11 @@ void follow_renamed_project(WorkspaceStore& store, const std::string& id,
 
 std::optional<ProjectMove> follow_missing_project(WorkspaceStore& store, const fs::path& directory,
                                                   const FollowProject& follow) {
-  std::error_code error;
-  if (fs::status(directory, error).type() != fs::file_type::not_found) return std::nullopt;
   list_if_renamed(store, directory);
   const auto catalog = store.catalog_snapshot();
+  const WorkspaceInfoDto* const project = project_around(*catalog, directory);
+  // Another folder may have the old name of the project.
+  if (!project || is_in_its_place(store.roots(), project->root_path)) return std::nullopt;
   for (const auto& [id, record] : catalog->workspaces) {
     if (!is_project(record) || !is_within(directory, record.root_path)) continue;
     follow_renamed_project(store, id, follow);
@@ -235,13 +248,7 @@ std::optional<ProjectMove> follow_missing_project(WorkspaceStore& store, const f
 
 FindMove watch_project(WorkspaceStore& store, const std::string& directory, FollowProject follow) {
   const auto catalog = store.catalog_snapshot();
-  const WorkspaceInfoDto* project = nullptr;  // the innermost one
-  for (const auto& [id, record] : catalog->workspaces) {
-    if (is_project(record) && is_within(directory, record.root_path) &&
-        (!project || record.root_path.size() > project->root_path.size())) {
-      project = &record;
-    }
-  }
+  const WorkspaceInfoDto* const project = project_around(*catalog, directory);
   if (!project) return [] { return std::nullopt; };
   return [&store, directory, follow = std::move(follow), id = project->id,
           before = project->root_path]() -> std::optional<ProjectMove> {

@@ -25,8 +25,8 @@ void follow_renamed_projects(WorkspaceStore& store, const std::filesystem::path&
 // place.
 void follow_renamed_project(WorkspaceStore& store, const std::string& id,
                             const FollowProject& follow);
-// The same for who wants to work in a directory that was in the project: where that is now. Nothing
-// as long as the directory is there, or when nobody knows.
+// The same for who wants to work in a directory that was in the project: where that is now,
+// whatever has its old name. Nothing as long as the project is in its place, or when nobody knows.
 std::optional<ProjectMove> follow_missing_project(WorkspaceStore& store,
                                                   const std::filesystem::path& directory,
                                                   const FollowProject& follow);

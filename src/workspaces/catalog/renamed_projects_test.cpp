@@ -21,7 +21,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What the user does, and which of his projects a folder is when he opens it: each has one chat.
+// What the user does, and which of his projects a folder is when he opens it: each has one chat. Or
+// he goes on to "work" in the chat of the project that was there.
 struct Row {
   const char* about;
   const char* steps;
@@ -38,8 +39,14 @@ constexpr Row kRows[] = {
      "mkdir a; open a 1; mv a b; mkdir a; mv b a/a; open a/a 1; open a 2"},
     {"put aside for a new clone, and for a copy",
      "git init -q o; echo 1 > o/f; git -C o add f; git -C o -c user.name=a -c user.email=a commit "
-     "-q -m a; git clone -q o a; open a 1; mv a b; git clone -q o a; open a 1; mv a c; cp -a c a; "
-     "open a 1"},
+     "-q -m a; git clone -q o a; open a 1; mv a b; git clone -q o a; work a; open a 1; mv a c; "
+     "cp -a c a; work a; open a 1"},
+    {"restored from a backup", "mkdir a; open a 1; cp -r a b; rm -r a; mv b a; work a; known a 1"},
+    {"another folder at the old name, while he works there",
+     "mkdir a; open a 1; mv a b; mkdir a; work a; known b 1; open a 2"},
+    {"the same with the folder around it, and one that is in its place",
+     "mkdir -p x/a x/b; open x 1; open x/a 2; open x/b 3; mv x y; mkdir -p x/a; mv y/b x; "
+     "work x/b; known x/b 3; work x/a; known y 1; known y/a 2"},
     {"put aside for what a stranger has made of it",
      "git init -q o; echo 1 > o/f; git -C o add f; git -C o -c user.name=a -c user.email=a commit "
      "-q -m a; git clone -q o a; cp -r a sent; open a 1; mv a b; mv sent a; open a 2; open b 1"},
@@ -132,6 +139,8 @@ TEST(RenamedProjects, GoOn) {
       if (what == "open" || what == "known") {
         if (what == "open") open(home / place, project);
         expect(home / place, project);
+      } else if (what == "work") {
+        follow_missing_project(store, home / place, {});
       } else if (what == "chat" || what == "earlier") {
         chat(home / place, project, what == "earlier");
       } else {

@@ -81,6 +81,8 @@ bool pass_over_submodules(std::vector<std::string>& arguments, const GitOptions&
   if (options.changes) return std::ranges::find(kNeverLooks, *command) != kNeverLooks.end();
   if (std::ranges::find(kCompares, *command) != kCompares.end()) {
     arguments.insert(command + 1, "--ignore-submodules=dirty");
+    std::erase(arguments, "--ignore-submodules=none");
+    std::erase(arguments, "--ignore-submodules=untracked");
   }
   return true;
 }
@@ -112,15 +114,14 @@ struct Place {
   }
 };
 
-// Whatever the settings of a repository have git start, it changes no more than an index, and
-// reaches nobody.
+// Whatever the settings of a repository have git start, it changes nothing there and reaches
+// nobody.
 void keep_to_looking(Command& command, const GitOptions& options, const Place& place) {
   const auto is_hidden = [](const fs::path& it) { return is_within(it, "/dev"); };  // in a cage
   if (!Cage::exists() || is_hidden(place.directory) || is_hidden(place.shared())) return;
   const auto cage = std::make_shared<Cage>(
       [](const fs::path&) { return Cage::Shown::all; }, false,
-      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects,
-                            options.changes && place.repository ? place.repository->own : ""});
+      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects});
   run_in(cage, command);
 }
 

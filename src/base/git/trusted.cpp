@@ -53,7 +53,8 @@ bool is_of_another_tree(const GitDirectories& git) {
 std::string name_of(const GitDirectories& git) {
   const Facts status = look_at(git.own);
   const bool has_birth = (status.stx_mask & STATX_BTIME) != 0;
-  const bool says_its_tree = git.own == git.top || git.own != git.shared || first_tree(git.own);
+  // A linked tree may have gone, and another folder name its repository since.
+  const bool says_its_tree = git.own == git.top || (git.own == git.shared && first_tree(git.own));
   return sha256_hex((says_its_tree ? "" : git.top.native()) + '\n' +
                     std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) +
                     ' ' +
@@ -223,7 +224,9 @@ std::vector<GitDirectories> submodules_there(const GitDirectories& git) {
 void note_with_parts(const GitDirectories& git) {
   note(git);
   note(all_of(git.shared));
-  for (const fs::path& tree : entries_in(git.shared / "worktrees")) note(all_of(tree));
+  for (const fs::path& own : entries_in(git.shared / "worktrees")) {
+    if (const auto top = linked_top(own)) note({fs::weakly_canonical(*top), own, git.shared});
+  }
   for (const GitDirectories& named : submodules_there(git)) {
     const GitDirectories inner = without_links(named);
     if (is_within(inner.own, git.shared / "modules")) note_with_parts(inner);

@@ -184,6 +184,8 @@ TEST_F(TrustTest, IsNotPassedOnToWhatIsPutIntoATrustedOne) {
     EXPECT_FALSE(is_open(place)) << unpacked;
   }
   EXPECT_TRUE(is_open("tree"));
+  sh("rm -r ../tree; mkdir ../mine/w; echo gitdir: ../.git/worktrees/tree > ../mine/w/.git");
+  EXPECT_FALSE(is_open("mine/w"));
   // A yes to one of them isn't for the others.
   EXPECT_TRUE(trust(outside / "mine/y"));
   EXPECT_TRUE(is_open("mine/y"));

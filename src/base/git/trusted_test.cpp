@@ -322,6 +322,17 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
   work.write(outside / "outer/.gitmodules", "[submodule \"x\"]\npath=inner\nurl=x\nignore=none\n");
   work.write(outside / "outer/.git/sharedindex.x", "Git reads none that its index doesn't name");
   EXPECT_EQ(status(), "?? .gitmodules\n");
+  for (const std::vector<std::string>& looks : std::vector<std::vector<std::string>>{
+           {"diff", "--ignore-submodules=none"},
+           {"-c", "alias.x=!true; git", "x", "-c", "a.b=c", "diff", "HEAD"},
+           {"-c", "alias.x=diff", "x"},
+           {"submodule", "status"}}) {
+    Command command = git_command(outside / "outer", looks);
+    command.cage = nullptr;
+    const Output told = run(std::move(command));
+    EXPECT_EQ(told.text + (fs::exists(trace) ? "ran" : ""), "") << looks.back();
+    EXPECT_EQ(told.status.success(), looks.size() != 3 && looks[0] != "submodule") << looks.back();
+  }
   const GitOptions as_user{.changes = true, .runs = ItsPrograms::all};
   EXPECT_TRUE(is_ownership_refusal(run_git(outside / "outer", {"commit", "-a"}, as_user).errors));
   fs::remove(outside / "outer/.gitmodules");

@@ -12,6 +12,7 @@
 #include "base/files/read_once.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
 
 namespace brask {
 
@@ -110,17 +111,12 @@ bool visit_index(const std::filesystem::path& own,
 std::vector<std::string> submodules_in(const std::filesystem::path& own) {
   static auto& known = *new ReadOnce<std::vector<std::string>>(1000);
   return known.get(own, json_file_stamp(own / "index"), [&] {
+    const std::string all =
+        git_bytes(own, {"--git-dir=" + own.native(), "ls-files", "--stage", "-z"},
+                  {.may_fetch = false, .shell_path = false});
     std::vector<std::string> names;
-    visit_index(own, [&](const IndexedFile& it) {
-      if (it.is_submodule()) names.push_back(it.name);
-      return true;
-    });
-    // In the newer part of a split index git leaves out names that the older part has.
-    if (std::erase(names, "") > 0) {
-      visit_index(own, [&](const IndexedFile& it) {
-        names.push_back(it.name);
-        return true;
-      });
+    for (const std::string_view it : split_records(all)) {  // "160000 {id} 0\t{name}"
+      if (it.starts_with("160000 ")) names.emplace_back(it.substr(it.find('\t') + 1));
     }
     return names;
   });

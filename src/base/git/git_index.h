@@ -28,7 +28,6 @@ struct IndexedFile {
   // Git was told to take it for unchanged, or to leave it out of the working tree.
   bool is_marked;
 
-  bool is_submodule() const { return mode >> 12 == 0xE; }
   bool is_regular() const { return mode >> 12 == 0x8; }
 };
 
@@ -46,7 +45,8 @@ IndexedFile::Moment moment_of(const statx_timestamp& time);
 bool visit_index(const std::filesystem::path& own,
                  const std::function<bool(const IndexedFile&)>& visit);
 
-// The submodules that it names.
+// The submodules that it names. Git itself is asked: whoever has written an index that we read in
+// another way could hide one. Throws GitError.
 std::vector<std::string> submodules_in(const std::filesystem::path& own);
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <set>
 #include <span>
 #include <system_error>
 
@@ -69,19 +70,34 @@ bool looks_for_none(const std::vector<std::string>& arguments) {
                            (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
 }
 
-// Has git look into no submodule, whatever ".gitmodules" says. False for what would go there
-// anyway.
+// Has git look into no submodule, whatever ".gitmodules" says. False for a command that may do so
+// all the same.
 bool pass_over_submodules(std::vector<std::string>& arguments, const GitOptions& options) {
-  auto command = arguments.begin();
-  while (arguments.end() - command > 2 && *command == "-c") command += 2;
-  constexpr std::array<std::string_view, 4> kCompares = {"status", "diff", "diff-files",
-                                                         "diff-index"};
-  constexpr std::array<std::string_view, 6> kNeverLooks = {
-      "rev-parse", "update-ref", "fast-import", "update-index", "hash-object", "checkout-index"};
-  if (options.changes) return std::ranges::find(kNeverLooks, *command) != kNeverLooks.end();
-  if (std::ranges::find(kCompares, *command) != kCompares.end()) {
-    arguments.insert(command + 1, "--ignore-submodules=dirty");
+  using Names = std::set<std::string_view>;
+  static const Names kCompare = {"status", "diff", "diff-files", "diff-index"};
+  static const Names kPassOver = {"cat-file",     "checkout-index", "diff-tree",  "fast-import",
+                                  "for-each-ref", "hash-object",    "ls-files",   "ls-tree",
+                                  "merge-base",   "rev-list",       "rev-parse",  "show-ref",
+                                  "symbolic-ref", "update-index",   "update-ref", "check-ignore"};
+  static const Names kOnlyShow = {"branch", "config", "log", "remote", "show", "stash", "worktree"};
+  std::size_t at = 0;
+  // An alias that ends in "git" runs the command behind it.
+  const auto is_alias = [&] {
+    return at > 0 && arguments[at - 1].starts_with("alias." + arguments[at] + "=!") &&
+           arguments[at - 1].ends_with("git");
+  };
+  while (at + 2 < arguments.size() && (arguments[at] == "-c" || is_alias())) {
+    at += arguments[at] == "-c" ? 2 : 1;
   }
+  const std::string_view command = arguments[at];
+  if (options.changes || !kCompare.contains(command)) {
+    return kPassOver.contains(command) || (!options.changes && kOnlyShow.contains(command));
+  }
+  std::erase_if(arguments, [](std::string_view it) {
+    return it.starts_with("--ignore-submodules") && !it.ends_with("=all");
+  });
+  arguments.insert(arguments.begin() + static_cast<std::ptrdiff_t>(at) + 1,
+                   "--ignore-submodules=dirty");
   return true;
 }
 
@@ -112,15 +128,14 @@ struct Place {
   }
 };
 
-// Whatever the settings of a repository have git start, it changes no more than an index, and
-// reaches nobody.
+// Whatever the settings of a repository have git start, it changes nothing there and reaches
+// nobody.
 void keep_to_looking(Command& command, const GitOptions& options, const Place& place) {
   const auto is_hidden = [](const fs::path& it) { return is_within(it, "/dev"); };  // in a cage
   if (!Cage::exists() || is_hidden(place.directory) || is_hidden(place.shared())) return;
   const auto cage = std::make_shared<Cage>(
       [](const fs::path&) { return Cage::Shown::all; }, false,
-      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects,
-                            options.changes && place.repository ? place.repository->own : ""});
+      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects});
   run_in(cage, command);
 }
 

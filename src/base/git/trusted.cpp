@@ -53,7 +53,8 @@ bool is_of_another_tree(const GitDirectories& git) {
 std::string name_of(const GitDirectories& git) {
   const Facts status = look_at(git.own);
   const bool has_birth = (status.stx_mask & STATX_BTIME) != 0;
-  const bool says_its_tree = git.own == git.top || git.own != git.shared || first_tree(git.own);
+  // A linked tree may have gone, and another folder name its repository since.
+  const bool says_its_tree = git.own == git.top || (git.own == git.shared && first_tree(git.own));
   return sha256_hex((says_its_tree ? "" : git.top.native()) + '\n' +
                     std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) +
                     ' ' +
@@ -207,6 +208,31 @@ GitDirectories without_links(const GitDirectories& git) {
   return {fs::canonical(git.top), fs::canonical(git.own), fs::canonical(git.shared)};
 }
 
+std::vector<GitDirectories> submodules_there(const GitDirectories& git) {
+  std::vector<GitDirectories> found;
+  for (const std::string& name : submodules_in(git.own)) {
+    std::error_code error;
+    const fs::path named = fs::canonical(git.top, error).native() + '/' + name;
+    const fs::path place = fs::canonical(named, error);  // git goes behind no link
+    const auto inner = place == named ? named_directories(place) : std::nullopt;
+    if (inner && inner->top == place && fs::exists(inner->own, error)) found.push_back(*inner);
+  }
+  return found;
+}
+
+// With its linked trees, and those submodules that lie in there and not in folders of their own.
+void note_with_parts(const GitDirectories& git) {
+  note(git);
+  note(all_of(git.shared));
+  for (const fs::path& own : entries_in(git.shared / "worktrees")) {
+    if (const auto top = linked_top(own)) note({fs::weakly_canonical(*top), own, git.shared});
+  }
+  for (const GitDirectories& named : submodules_there(git)) {
+    const GitDirectories inner = without_links(named);
+    if (is_within(inner.own, git.shared / "modules")) note_with_parts(inner);
+  }
+}
+
 }  // namespace
 
 bool is_trusted(const GitDirectories& named) try {
@@ -233,13 +259,8 @@ void begin_work(const GitDirectories& git) {
 
 std::optional<fs::path> strange_part(const GitDirectories& git) {
   if (!is_trusted(git)) return git.top;
-  for (const std::string& name : submodules_in(git.own)) {
-    std::error_code error;
-    const fs::path named = fs::canonical(git.top, error).native() + '/' + name;
-    const fs::path place = fs::canonical(named, error);  // git goes behind no link
-    const auto inner = place == named ? named_directories(place) : std::nullopt;
-    const bool is_there = inner && inner->top == place && fs::exists(inner->own, error);
-    if (auto strange = is_there ? strange_part(*inner) : std::nullopt) return strange;
+  for (const GitDirectories& inner : submodules_there(git)) {
+    if (auto strange = strange_part(inner)) return strange;
   }
   return std::nullopt;
 }
@@ -283,12 +304,11 @@ bool trust(const fs::path& directory) {
     if (!meant) return;
     const GitDirectories git = without_links(*meant);
     is_opened = !is_of_another_tree(git);
-    const bool is_one_more = is_noted(all_of(git.shared));
-    if (is_opened) note(git);
-    if (!is_opened || is_one_more) return;
-    for (const fs::path& repository : repositories_in(git.shared)) {
-      note(all_of(repository));
-      for (const fs::path& tree : entries_in(repository / "worktrees")) note(all_of(tree));
+    if (!is_opened) return;
+    if (is_noted(all_of(git.shared))) {
+      note(git);  // one more tree of a trusted repository, which may have others by a stranger
+    } else {
+      note_with_parts(git);
     }
   });
   return is_opened;

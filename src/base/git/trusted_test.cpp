@@ -184,6 +184,8 @@ TEST_F(TrustTest, IsNotPassedOnToWhatIsPutIntoATrustedOne) {
     EXPECT_FALSE(is_open(place)) << unpacked;
   }
   EXPECT_TRUE(is_open("tree"));
+  sh("rm -r ../tree; mkdir ../mine/w; echo gitdir: ../.git/worktrees/tree > ../mine/w/.git");
+  EXPECT_FALSE(is_open("mine/w"));
   // A yes to one of them isn't for the others.
   EXPECT_TRUE(trust(outside / "mine/y"));
   EXPECT_TRUE(is_open("mine/y"));
@@ -260,11 +262,15 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
      "add -q tree; cd ..; cp -a parts all; cd all; git -C tree rev-parse; echo "
      "$PWD/tree/.git > .git/worktrees/tree/gitdir; echo gitdir: $PWD/.git/worktrees/tree > "
      "tree/.git");
+  // His index knows no such submodule: somebody else has put it there.
+  sh("cd ../all; cp -r .git/modules/b/part .git/modules/x; cp -r b/part x; echo gitdir: "
+     "../.git/modules/x > x/.git; git config -f .git/modules/x/config core.worktree ../../../x");
   for (const char* part : {"all/b/part", "all/tree", "all"}) EXPECT_FALSE(is_open(part)) << part;
   while (const auto part = strange_part(*named_directories(outside / "all"))) {
     EXPECT_EQ(part, outside / "all");
     trust(outside / "all");
   }
+  EXPECT_FALSE(is_open("all/x"));
   sh("mv ../all ../moved");
   for (const char* part : {"moved/b/part", "moved"}) EXPECT_TRUE(is_open(part)) << part;
   EXPECT_FALSE(is_open("copy"));
@@ -312,8 +318,21 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
     return told.text + (fs::exists(trace) ? "ran" : "");
   };
   work.write(outside / "outer/inner/a", "9\n");
+  EXPECT_EQ(status(), "");
   work.write(outside / "outer/.gitmodules", "[submodule \"x\"]\npath=inner\nurl=x\nignore=none\n");
+  work.write(outside / "outer/.git/sharedindex.x", "Git reads none that its index doesn't name");
   EXPECT_EQ(status(), "?? .gitmodules\n");
+  for (const std::vector<std::string>& looks : std::vector<std::vector<std::string>>{
+           {"diff", "--ignore-submodules=none"},
+           {"-c", "alias.x=!true; git", "x", "-c", "a.b=c", "diff", "HEAD"},
+           {"-c", "alias.x=diff", "x"},
+           {"submodule", "status"}}) {
+    Command command = git_command(outside / "outer", looks);
+    command.cage = nullptr;
+    const Output told = run(std::move(command));
+    EXPECT_EQ(told.text + (fs::exists(trace) ? "ran" : ""), "") << looks.back();
+    EXPECT_EQ(told.status.success(), looks.size() != 3 && looks[0] != "submodule") << looks.back();
+  }
   const GitOptions as_user{.changes = true, .runs = ItsPrograms::all};
   EXPECT_TRUE(is_ownership_refusal(run_git(outside / "outer", {"commit", "-a"}, as_user).errors));
   fs::remove(outside / "outer/.gitmodules");

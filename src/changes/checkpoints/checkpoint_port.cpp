@@ -10,7 +10,6 @@
 #include "base/git/apart_tree.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
-#include "base/git/run_git.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
@@ -83,14 +82,6 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   takes_too_long_ = !id && time >= limit;
   if (!id) return id;
   *begun_.lock() = moment.turn_id;
-  if (time > kNextTry && !std::exchange(has_files_noted_, true)) {
-    // In a copied project git reads each file anew, every time it is asked, until it may note that
-    // they are as committed. It locks the index for a moment then, so nobody else lets it.
-    try_for(kLongestCapture, "Git may go on to read all files of " + root_.string(), [&] {
-      run_git(root_, {"status", "--porcelain", "--untracked-files=no"},
-              {.changes = true, .may_fetch = false});
-    });
-  }
   return id;
 }
 

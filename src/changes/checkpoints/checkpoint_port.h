@@ -53,7 +53,6 @@ class DaemonCheckpointPort : public CheckpointPort {
   // begins.
   Guarded<std::string> begun_;
   bool takes_too_long_ = false;
-  bool has_files_noted_ = false;  // by git, once
   // These are only for who has `after_tool_`, and for that task.
   Deadline next_beside_tool_ = {};
   Deadline next_of_other_trees_ = {};

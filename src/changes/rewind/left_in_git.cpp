@@ -17,6 +17,7 @@
 #include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
+#include "changes/review/commits_made.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
 #include "changes/rewind/timeline.h"

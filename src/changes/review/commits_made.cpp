@@ -1,4 +1,4 @@
-#include "base/git/commits_made.h"
+#include "changes/review/commits_made.h"
 
 #include <algorithm>
 #include <string>

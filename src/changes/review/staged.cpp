@@ -5,6 +5,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/git/sparse_files.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "base/text/trim.h"
@@ -14,7 +15,6 @@
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
 #include "changes/review/review_store.h"
-#include "changes/review/sparse_files.h"
 #include "changes/review/turn_steps.h"
 
 namespace brask {

@@ -8,10 +8,10 @@
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/sparse_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/portable_path.h"
 #include "changes/review/file_state.h"
-#include "changes/review/sparse_files.h"
 
 namespace brask {
 

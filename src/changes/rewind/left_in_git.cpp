@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/files/change_time.h"
+#include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -17,7 +18,6 @@
 #include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/review/commits_made.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
 #include "changes/rewind/timeline.h"

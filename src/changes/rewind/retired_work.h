@@ -11,10 +11,10 @@
 #include <string>
 #include <vector>
 
+#include "base/git/commits_made.h"
 #include "base/git/parked.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/review/commits_made.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"

@@ -1,4 +1,4 @@
-#include "changes/review/commits_made.h"
+#include "base/git/commits_made.h"
 
 #include <algorithm>
 #include <string>

@@ -1,4 +1,4 @@
-#include "changes/review/sparse_files.h"
+#include "base/git/sparse_files.h"
 
 #include "base/files/temporary_directory.h"
 #include "base/git/linked_tree.h"

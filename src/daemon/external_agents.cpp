@@ -79,15 +79,23 @@ class TurnBeginnings {
 // Keeps what an agent changes. It writes by itself; on another machine only the files that it names
 // can be looked at.
 std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& place,
-                                          const SessionScope& scope) {
+                                          const SessionScope& scope,
+                                          const std::shared_ptr<CheckpointPort>& checkpoints) {
   SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
   if (!place.connection.empty()) review.remote_connection_id = place.connection;
   const auto beginnings = std::make_shared<TurnBeginnings>(services.checkpoints, place.root.here());
+  const auto port = std::dynamic_pointer_cast<DaemonCheckpointPort>(checkpoints);
+  // A tool that nobody has asked about may have begun by now.
+  const auto beside_tool = [port](const TurnOfTool& tool, bool has_ended) {
+    return !port || tool.begun_at_ms > 0 || port->capture_beside_tool(tool, has_ended);
+  };
   return std::make_shared<ChangeRecorder>(ChangeRecording{
       .store = services.reviews,
       .scope = services.reviews.scope_of(review),
       .root = place.root.text,
       .events = services.events,
+      .beside_tool = beside_tool,
+      .unkept = [port](const TurnOfTool& tool) { return port->unkept_files(tool); },
       .before_turn = [beginnings](const auto& tool,
                                   const auto& file) { return beginnings->find(tool, file); },
       .folder_before_turn =

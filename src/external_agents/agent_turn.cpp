@@ -94,7 +94,7 @@ void AgentTurn::settle_place(const ReplayedUpdates& told) {
     checkpoints_->capture_boundary(session_.id, running_->id, number,
                                    CheckpointPort::Boundary::before_turn);
   }
-  auto changes = parts_.changes(place_.at, place_.scope);
+  auto changes = parts_.changes(place_.at, place_.scope, checkpoints_);
   if (!changes) return;
   const TurnOfTool by{.session_id = session_.id, .turn_id = running_->id, .turn_number = number};
   *running_->watches.lock() = std::make_shared<ToolWatches>(std::move(changes), by);

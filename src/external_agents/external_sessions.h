@@ -97,9 +97,10 @@ struct ExternalParts {
   // Finds the project again, as LiveSessions::find_project() does.
   std::function<SessionScope(const std::string& session_id, const SessionScope&)> find_project =
       [](const auto&, const auto& scope) { return scope; };
-  // Keeps what the agent changes there; null where nobody does.
-  std::function<std::shared_ptr<FileMutationPort>(const WorkPlace&, const SessionScope&)> changes =
-      [](const auto&...) { return nullptr; };
+  // Keeps what the agent changes there; null where nobody does. Has the turn's checkpoints.
+  std::function<std::shared_ptr<FileMutationPort>(const WorkPlace&, const SessionScope&,
+                                                  const std::shared_ptr<CheckpointPort>&)>
+      changes = [](const auto&...) { return nullptr; };
   // Keeps what the files there are like before and after a turn; null where nobody does.
   std::function<std::shared_ptr<CheckpointPort>(const WorkPlace&, const SessionScope&)>
       checkpoints = [](const auto&...) { return nullptr; };

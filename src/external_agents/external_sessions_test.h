@@ -85,7 +85,7 @@ class ExternalSessionsTest : public testing::Test {
                                 std::make_shared<LocalWorkspacePort>(*scope.workspace_path)};
             },
         .changes =
-            [this](const auto&, const auto&) {
+            [this](const auto&...) {
               if (before_prompt) std::exchange(before_prompt, nullptr)();
               return changes;
             },

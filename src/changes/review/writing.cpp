@@ -225,6 +225,7 @@ void Writing::see(const std::string& path, bool is_alone) {
 
 void Writing::unname() {
   for (auto& [place, found] : found_) found.named.reset();
+  waits_ = true;
 }
 
 std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
@@ -284,7 +285,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
       if (is_changed && !changed) changed = place;
     }
     // Who tells exactly what he has changed has changed nothing else.
-    is_all_told_ &= changed.has_value();
+    is_all_told_ = waits_ || (is_all_told_ && changed);
     for (const auto& [place, step] : is_remote || is_all_told_ ? Steps() : last) {
       const auto found = found_.find(place);
       if (found != found_.end() && found->second.named) continue;

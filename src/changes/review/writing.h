@@ -87,6 +87,7 @@ class Writing final : public FileMutationPort::Watch {
   };
   std::map<std::filesystem::path, Gone> gone_;  // edited files that the tool has removed
   bool has_ended_ = false, was_stopped_ = false;
+  bool waits_ = false;       // for leave, and has done nothing
   bool is_all_told_ = true;  // by the agent: exactly what the tool has changed
   Guarded<std::string> lost_;
   std::optional<FileLock> running_;

@@ -281,6 +281,7 @@ TEST_F(WritingTest, TakesNothingForTheDoingOfAToolThatWaits) {
     asking->name("f");
     asking->unname();
   }
+  EXPECT_TRUE(TurnSteps::read(reviews.open(scope).directory(), "s").steps.empty());
   EXPECT_EQ(reject("f"), "not on record");
 }
 

@@ -79,14 +79,16 @@ bool pass_over_submodules(std::vector<std::string>& arguments, const GitOptions&
                                   "for-each-ref", "hash-object",    "ls-files",   "ls-tree",
                                   "merge-base",   "rev-list",       "rev-parse",  "show-ref",
                                   "symbolic-ref", "update-index",   "update-ref", "check-ignore"};
-  static const Names kOnlyShow = {"branch", "config", "log", "remote", "show", "stash", "worktree"};
+  static const Names kOnlyShow = {"branch", "config",   "log",        "remote",          "show",
+                                  "stash",  "worktree", "merge-tree", "check-ref-format"};
   std::size_t at = 0;
   // An alias that ends in "git" runs the command behind it.
   const auto is_alias = [&] {
     return at > 0 && arguments[at - 1].starts_with("alias." + arguments[at] + "=!") &&
            arguments[at - 1].ends_with("git");
   };
-  while (at + 2 < arguments.size() && (arguments[at] == "-c" || is_alias())) {
+  while (at + 2 < arguments.size() &&
+         (arguments[at] == "-c" || arguments[at].starts_with("--") || is_alias())) {
     at += arguments[at] == "-c" ? 2 : 1;
   }
   const std::string_view command = arguments[at];

@@ -50,15 +50,17 @@ bool is_of_another_tree(const GitDirectories& git) {
 
 // Another one at the same place has another, but not one that is renamed. On a disk that doesn't
 // know when it was made it has one by its place.
+std::string identity_of(const fs::path& folder) {
+  const Facts found = look_at(folder);
+  const bool has_birth = (found.stx_mask & STATX_BTIME) != 0;
+  return std::to_string(found.stx_ino) + ' ' + std::to_string(found.stx_btime.tv_sec) + ' ' +
+         (has_birth ? std::to_string(found.stx_btime.tv_nsec) : folder.native());
+}
+
 std::string name_of(const GitDirectories& git) {
-  const Facts status = look_at(git.own);
-  const bool has_birth = (status.stx_mask & STATX_BTIME) != 0;
   // A linked tree may have gone, and another folder name its repository since.
   const bool says_its_tree = git.own == git.top || (git.own == git.shared && first_tree(git.own));
-  return sha256_hex((says_its_tree ? "" : git.top.native()) + '\n' +
-                    std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) +
-                    ' ' +
-                    (has_birth ? std::to_string(status.stx_btime.tv_nsec) : git.own.native()));
+  return sha256_hex((says_its_tree ? "" : identity_of(git.top)) + '\n' + identity_of(git.own));
 }
 
 auto& known = *new Guarded<std::set<std::string>>;
@@ -115,8 +117,7 @@ bool is_own_index(const fs::path& index) {
 // disk, and the moments at which they got there. Whoever packs a repository doesn't know these.
 bool has_worked(const GitDirectories& git) {
   static auto& known = *new ReadOnce<bool>(1000);
-  const std::string tree = git.own.native() + '\n' + git.top.native();
-  return known.get(tree, json_file_stamp(git.own / "index"), [&] {
+  return known.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
     if (!std::ranges::all_of(index_files(git.own), is_own_index)) return false;
     bool is_known = false, has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
@@ -124,8 +125,10 @@ bool has_worked(const GitDirectories& git) {
       const Facts file = look_at(place);
       if (!S_ISREG(file.stx_mode)) return true;
       std::error_code error;
+      // A new file may get the number of one that is gone.
       const bool is_same =
           file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
+          moment_of(file.stx_btime) <= it.changed &&
           fs::canonical(folder, error) == folder;  // a link may lead to another tree
       has_any = true;
       has_others |= !is_same;

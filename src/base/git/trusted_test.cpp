@@ -184,8 +184,11 @@ TEST_F(TrustTest, IsNotPassedOnToWhatIsPutIntoATrustedOne) {
     EXPECT_FALSE(is_open(place)) << unpacked;
   }
   EXPECT_TRUE(is_open("tree"));
-  sh("rm -r ../tree; mkdir ../mine/w; echo gitdir: ../.git/worktrees/tree > ../mine/w/.git");
+  sh("rm -r ../tree; mkdir -p ../mine/w/b; cp a .gitattributes ../mine/w; cp b/c ../mine/w/b; echo "
+     "gitdir: ../.git/worktrees/tree > ../mine/w/.git; cp -r ../mine/w ../tree; echo gitdir: "
+     "../mine/.git/worktrees/tree > ../tree/.git");
   EXPECT_FALSE(is_open("mine/w"));
+  EXPECT_FALSE(is_open("tree"));
   // A yes to one of them isn't for the others.
   EXPECT_TRUE(trust(outside / "mine/y"));
   EXPECT_TRUE(is_open("mine/y"));
@@ -326,6 +329,7 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
            {"diff", "--ignore-submodules=none"},
            {"-c", "alias.x=!true; git", "x", "-c", "a.b=c", "diff", "HEAD"},
            {"-c", "alias.x=diff", "x"},
+           {"--literal-pathspecs", "ls-tree", "HEAD", "none"},
            {"submodule", "status"}}) {
     Command command = git_command(outside / "outer", looks);
     command.cage = nullptr;

@@ -244,7 +244,12 @@ Staged staged_before(const OpenReview& review, const std::string& session_id,
   }
   for (const std::string& path : paths) {
     std::string now = index.of(path);
-    for (std::size_t at = moments.size() - 1; at > 0; --at) {
+    // Somebody may have staged the same again since.
+    const bool is_others = std::ranges::any_of(
+        review.steps_of_others(steps, session_id, index.top / path,
+                               moments.back().snapshot.captured_at_ms),
+        [](const TurnStep& it) { return it.after == it.before && !it.after.empty(); });
+    for (std::size_t at = is_others ? 0 : moments.size() - 1; at > 0; --at) {
       const StagedThen &then = moments[at], &earlier = moments[at - 1];
       if (entry_in(then.staged, path) != now) break;
       std::string entry = entry_in(earlier.staged, path);

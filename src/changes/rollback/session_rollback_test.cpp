@@ -975,7 +975,7 @@ TEST_F(RollbackTest, KeepsStagedWhatTheUserHasStagedOfARejectedFile) {
 
 // His notes would be in the way of the next merge.
 TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
-  for (const char* const name : {"notes", "staged before"}) work.write(name, "user's");
+  for (const char* const name : {"chosen", "notes", "staged before"}) work.write(name, "user's");
   work.git({"add", "staged before"});
   work.write("staged before", "user's, and more");
   capture(0, TurnCheckpointBoundary::before_turn);
@@ -987,18 +987,19 @@ TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
     work.git({"add", "-A"});
   }
   capture(0, TurnCheckpointBoundary::after_turn);
+  reviews.user_writes().take({work / "chosen"});  // he has staged it once more
   work.write("staged since", "user's");
   work.git({"add", "staged since"});
   ReviewStore all{sessions, nullptr, &checkpoints};
   OpenReview review = all.open(all.scope_of(scope()));
   const std::string undo_id = reject_session(review, id, false).undo_id;
-  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "staged before\nstaged since");
+  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "chosen\nstaged before\nstaged since");
   EXPECT_EQ(work.git({"show", ":staged before"}), "user's");
   const auto undone = undo(review, id, undo_id, events);
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}),
-            "new\nnotes\npart/file\nstaged before\nstaged since");
+            "chosen\nnew\nnotes\npart/file\nstaged before\nstaged since");
   undo(review, id, undone.undo_id, events);
-  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "staged before\nstaged since");
+  EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "chosen\nstaged before\nstaged since");
 }
 
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.

@@ -140,9 +140,8 @@ bool has_worked(const GitDirectories& git) {
   });
 }
 
-// Whether its settings say no more than how files lie, who the user is and where a server is: who
-// pushes to one looks at that himself.
-bool has_plain_settings(const fs::path& repository) {
+// Its settings, if they say no more than how files lie, who the user is and where a server is.
+std::optional<std::string> plain_settings(const fs::path& repository) {
   const std::string rest = R"([^\\\x00-\x1f]*\n)";
   const std::string own =
       R"(\[(core|user|commit|pull|receive)\]\n|\t(repositoryformatversion|filemode|bare|)"
@@ -154,12 +153,13 @@ bool has_plain_settings(const fs::path& repository) {
       R"()?(\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
   static const auto& plain =
       *new std::regex("(" + own + R"(|\t(name|email|signingkey) = )" + rest + "|" + server + ")*");
-  const auto settings = readable_file(repository / "config", 1 << 12);
-  return settings && std::regex_match(*settings, plain);
+  auto settings = readable_file(repository / "config", 1 << 12);
+  return settings && std::regex_match(*settings, plain) ? std::move(settings) : std::nullopt;
 }
 
 // Whether it is as "git init" has made it here, or "git clone" where there was nothing yet, with no
-// more than the user's name and a server. We may have left a folder.
+// more than the user's name and a server on another machine: one on this may have come with it. We
+// may have left a folder.
 bool is_new(const fs::path& repository) {
   constexpr std::array kParts = {"HEAD",         "config",       "description",  "branches",
                                  "hooks",        "info",         "info/exclude", "objects",
@@ -180,7 +180,17 @@ bool is_new(const fs::path& repository) {
       return false;
     }
   }
-  return has_plain_settings(repository);
+  static const auto& folder = *new std::regex(R"(url = (file:|[./]))");
+  const auto settings = plain_settings(repository);
+  return settings && !std::regex_search(*settings, folder);
+}
+
+// Whether that is a server alone, and git starts nothing there for somebody who pushes.
+bool only_takes(const fs::path& server) {
+  return server.filename() != ".git" && !fs::exists(server / "commondir") &&
+         plain_settings(server) &&
+         std::ranges::all_of(entries_in(server / "hooks"),
+                             [](const fs::path& it) { return it.extension() == ".sample"; });
 }
 
 fs::path note_of_safe(const fs::path& directory) {
@@ -278,10 +288,7 @@ std::optional<fs::path> strange_server(std::string_view address, const fs::path&
     const fs::path at = fs::weakly_canonical(from / (name + ending));
     const auto found = fs::is_directory(at) ? nearest_repository(at) : std::nullopt;
     const bool is_it = found && found->top == at;
-    if (is_it && is_trusted(*found)) {
-      begin_work(*found);
-      return std::nullopt;
-    }
+    if (is_it && (is_trusted(*found) || only_takes(at))) return std::nullopt;
     if (is_it || (fs::exists(at) && !fs::is_directory(at))) return at;  // a file may lead anywhere
   }
   return from / name;

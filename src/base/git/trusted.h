@@ -28,7 +28,8 @@ void begin_work(const GitDirectories& git);
 std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
 
 // The place of a server for somebody who is about to push there, by its address, as git finds it
-// from a directory: unless it's surely on another machine, or a repository that git may open.
+// from a directory: unless it's surely on another machine, a repository that git may open, or one
+// without a working tree that starts nothing.
 std::optional<std::filesystem::path> strange_server(std::string_view address,
                                                     const std::filesystem::path& from);
 

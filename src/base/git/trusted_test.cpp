@@ -238,11 +238,14 @@ TEST_F(TrustTest, LastsWhereTheUserHasBegunToWorkInANewOne) {
 // Git finds the server of an address in its own way, and runs the hooks there.
 TEST_F(TrustTest, LetsNobodyPushToAStrangeFolder) {
   sh("git init -q --bare ../new.git; cp -a . ../other; echo gitdir: other/.git > ../file; ln -s "
-     "other ../link; mkdir ../none");
+     "other ../link; mkdir ../none; git clone -q --bare . ../own.git");
+  sh("cp -r ../own.git ../hook; touch ../hook/hooks/update");
   for (const auto& [address, strange] : std::vector<std::pair<std::string, std::string>>{
            {"ssh://host/other", ""},
            {"me@host:../other", ""},
            {"../new", ""},
+           {"../own", ""},
+           {"../hook", "hook"},
            {"file://host" + outside.native() + "/n%65w.git", ""},
            {"../other", "other"},
            {"../link", "other"},

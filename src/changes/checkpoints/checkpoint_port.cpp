@@ -61,7 +61,6 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   }
   look_after_apart_tree(root_);
   if (boundary == Boundary::before_turn) {
-    if (const auto git = git_around(root_)) begin_work(*git);
     within(kLongestCapture, [&] { hide_links_to_ignored(root_); });
     forget_apart_trees(root_);
   }
@@ -110,6 +109,7 @@ CheckpointMoment DaemonCheckpointPort::moment_of(const TurnOfTool& tool) const {
 
 bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
   if (has_ended) look_after_apart_tree(root_);
+  if (const auto git = git_around(root_)) begin_work(*git);
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
   // A helper may still be at work for an earlier turn.

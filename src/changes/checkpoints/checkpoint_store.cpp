@@ -140,13 +140,8 @@ CheckpointIndex CheckpointStore::settled(CheckpointIndex index) const {
   return index;
 }
 
-std::shared_ptr<const CheckpointIndex> CheckpointStore::read_index(
-    const std::string& session_id) const {
-  const fs::path path = index_path(session_id);
-  return indexes_.get(session_id, json_file_stamp(path), [&] {
-    return std::make_shared<const CheckpointIndex>(
-        settled(*SavedDocument<CheckpointIndex>(path).get()));
-  });
+CheckpointIndex CheckpointStore::read_index(const std::string& session_id) const {
+  return settled(*SavedDocument<CheckpointIndex>(index_path(session_id)).get());
 }
 
 std::optional<TurnCheckpointRecord> CheckpointStore::read_in_turn(const fs::path& file) const {
@@ -192,13 +187,13 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const std::string id =
       std::to_string(moment.turn_index) +
       (moment.boundary == TurnCheckpointBoundary::before_turn ? "-before" : "-after");
-  const auto known = read_index(moment.session_id);
+  const CheckpointIndex known = read_index(moment.session_id);
   const fs::path directory = path.parent_path();
-  const auto last = find_last(*known, directory);
+  const auto last = find_last(known, directory);
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
   const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
   std::vector<std::string> hidden;
-  if (!is_before) hidden = new_files(*known, moment, directory);
+  if (!is_before) hidden = new_files(known, moment, directory);
   if (is_before && also_keeps) hidden = also_keeps(workspace);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
@@ -243,9 +238,9 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   std::vector<std::string> hidden;
   bool is_first = false;  // since somebody has saved files between two turns
   if (!is_other) {
-    const auto index = read_index(moment.session_id);
-    hidden = new_files(*index, moment, path.parent_path());
-    if (auto begun = find_last(*index, path.parent_path(), last)) {
+    const CheckpointIndex index = read_index(moment.session_id);
+    hidden = new_files(index, moment, path.parent_path());
+    if (auto begun = find_last(index, path.parent_path(), last)) {
       last = std::move(begun);
       is_first = true;
     }
@@ -296,7 +291,7 @@ std::uint64_t CheckpointStore::kept_until(const std::string& session_id) const {
   const auto look_at = [&](const TurnCheckpointRecord& it) {
     until = std::max({until, it.unchanged_until_ms, it.snapshot.whole_until()});
   };
-  std::ranges::for_each(read_index(session_id)->checkpoints, look_at);
+  std::ranges::for_each(read_index(session_id).checkpoints, look_at);
   const auto in_turns = files_in_turns(index_path(session_id).parent_path() / kInTurns);
   const auto last = in_turns.empty() ? std::nullopt : read_in_turn(in_turns.back());
   if (last) look_at(*last);
@@ -305,26 +300,24 @@ std::uint64_t CheckpointStore::kept_until(const std::string& session_id) const {
 
 std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& session_id) const {
   { const auto nothing_more = coming_.lock(session_id); }
-  const auto index = read_index(session_id);
-  check(*index, session_id, index_path(session_id));
-  return index->checkpoints;
+  CheckpointIndex index = read_index(session_id);
+  check(index, session_id, index_path(session_id));
+  return std::move(index.checkpoints);
 }
 
 std::optional<CheckpointSnapshot> CheckpointStore::at_turn(const std::string& session_id,
                                                            const std::string& turn_id,
                                                            TurnCheckpointBoundary boundary) const {
-  const auto index = read_index(session_id);
-  for (const TurnCheckpointRecord& it : index->checkpoints) {
-    if (it.turn_id != turn_id || it.boundary != boundary) continue;
-    TurnCheckpointRecord whole = it;
-    if (has_files(index_path(session_id).parent_path(), whole)) return std::move(whole.snapshot);
+  for (TurnCheckpointRecord& it : read_index(session_id).checkpoints) {
+    const bool is_meant = it.turn_id == turn_id && it.boundary == boundary;
+    if (is_meant && has_files(index_path(session_id).parent_path(), it)) return it.snapshot;
   }
   return std::nullopt;
 }
 
 std::optional<std::string> CheckpointStore::last_fault(const std::string& session_id) const {
-  const auto index = read_index(session_id);
-  for (const TurnCheckpointRecord& it : std::views::reverse(index->checkpoints)) {
+  const CheckpointIndex index = read_index(session_id);
+  for (const TurnCheckpointRecord& it : std::views::reverse(index.checkpoints)) {
     if (it.boundary == TurnCheckpointBoundary::before_turn) return it.snapshot.unavailable_reason;
   }
   return std::nullopt;
@@ -333,8 +326,7 @@ std::optional<std::string> CheckpointStore::last_fault(const std::string& sessio
 std::uint64_t CheckpointStore::earliest() const {
   auto earliest = static_cast<std::uint64_t>(unix_milliseconds());
   for (const fs::path& it : entries_in(directory_)) {
-    const auto index = read_index(it.filename());
-    for (const TurnCheckpointRecord& record : index->checkpoints) {
+    for (const TurnCheckpointRecord& record : read_index(it.filename()).checkpoints) {
       earliest = std::min(earliest, record.snapshot.whole_until());
     }
   }
@@ -375,10 +367,10 @@ void CheckpointStore::forget(const std::vector<std::string>& session_ids) {
     trying(id, [&] {
       const fs::path directory = index_path(id).parent_path();
       if (!fs::exists(directory)) return;
-      const auto index = read_index(id);
-      check(*index, id, directory);
-      std::set<std::string> places(index->repositories.begin(), index->repositories.end());
-      for (const TurnCheckpointRecord& it : index->checkpoints) {
+      const CheckpointIndex index = read_index(id);
+      check(index, id, directory);
+      std::set<std::string> places(index.repositories.begin(), index.repositories.end());
+      for (const TurnCheckpointRecord& it : index.checkpoints) {
         if (it.snapshot.checkpoint_ref) places.insert(it.workspace_path);
       }
       for (const std::string& it : places) sessions[it].push_back(id);
@@ -410,7 +402,7 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   // All that the target has in another way may be replaced, also what git ignores by now.
   const CaptureLimits limits{.all_since = target.snapshot.whole_until()};
   const fs::path directory = index_path(target.session_id).parent_path();
-  const auto last = find_last(*read_index(target.session_id), directory);
+  const auto last = find_last(read_index(target.session_id), directory);
   const auto capture = [&](const std::vector<std::string>& hidden) {
     return capture_workspace(workspace, repositories_, target.session_id, id, limits, hidden,
                              last ? &last->snapshot : nullptr);

@@ -3,7 +3,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -11,7 +10,6 @@
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
-#include "base/files/read_once.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_records.h"
 #include "settings/project_move.h"
@@ -97,12 +95,11 @@ class CheckpointStore {
   // The data directory may have moved since a checkpoint was made, and our repositories with it.
   std::string found_now(const std::string& repository) const;
   CheckpointIndex settled(CheckpointIndex index) const;
-  std::shared_ptr<const CheckpointIndex> read_index(const std::string& session_id) const;
+  CheckpointIndex read_index(const std::string& session_id) const;
   std::optional<TurnCheckpointRecord> read_in_turn(const std::filesystem::path& file) const;
 
   const std::filesystem::path directory_;
   const std::filesystem::path repositories_;
-  mutable ReadOnce<std::shared_ptr<const CheckpointIndex>> indexes_{16};
   mutable KeyedMutex<std::string> coming_;
   Watched<bool> has_forgotten_{false};
   Task<> upkeep_;

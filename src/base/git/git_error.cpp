@@ -58,10 +58,9 @@ GitError::GitError(Kind kind, const std::string& about, std::string detail)
 
 std::string why_untrusted(const std::filesystem::path& directory) {
   const auto git = nearest_repository(directory);
-  const auto strange = git ? strange_part(*git) : std::nullopt;
-  if (!strange) return "";
+  if (!git || is_trusted(*git)) return "";
   return fill_in("Git refuses '{}' until it is trusted in the Git panel",
-                 to_utf8(strange->native()));
+                 to_utf8(git->top.native()));
 }
 
 bool is_ownership_refusal(std::string_view message) {

@@ -27,7 +27,7 @@ class GitError : public Failure {
 GitError classify_command_failure(std::string_view repository, const std::string& message);
 
 // What people hear of the repository around a directory if git may not open it
-// (base/git/trusted.h), or one that lies in it. Else empty.
+// (base/git/trusted.h). Else empty.
 std::string why_untrusted(const std::filesystem::path& directory);
 
 bool is_ownership_refusal(std::string_view message);

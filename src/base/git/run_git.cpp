@@ -215,8 +215,8 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     command.program = "sh";
     command.arguments = {
         "-c",
-        "echo \"fatal: detected dubious ownership in repository at '$0'. Trust it in "
-        "the Git panel\" >&2; exit 128",
+        "printf \"fatal: detected dubious ownership in repository at '%s'. Trust it in "
+        "the Git panel\\n\" \"$0\" >&2; exit 128",
         *strange};
   }
   command.input = options.input;

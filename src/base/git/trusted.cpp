@@ -41,7 +41,9 @@ fs::path& notes() {
 // into one that leads git on to the settings of another.
 bool is_of_another_tree(const GitDirectories& git) {
   if (git.own == git.shared) {
-    return git.own != git.top && first_tree(git.own).value_or(git.top) != git.top;
+    const auto named = git_setting(git.own / "config", "core", "worktree");
+    return (git.own != git.top && first_tree(git.own).value_or(git.top) != git.top) ||
+           (named && fs::weakly_canonical(git.own / *named) != git.top);
   }
   const auto linked = linked_top(git.own);
   return !linked || git.own.parent_path() != git.shared / "worktrees" ||
@@ -140,8 +142,8 @@ bool has_worked(const GitDirectories& git) {
   });
 }
 
-// Its settings, if they say no more than how files lie, who the user is and where a server is.
-std::optional<std::string> plain_settings(const fs::path& repository) {
+// Whether its settings say no more than how files lie, who the user is and where a server is.
+bool has_plain_settings(const fs::path& repository) {
   const std::string rest = R"([^\\\x00-\x1f]*\n)";
   const std::string own =
       R"(\[(core|user|commit|pull|receive)\]\n|\t(repositoryformatversion|filemode|bare|)"
@@ -153,13 +155,12 @@ std::optional<std::string> plain_settings(const fs::path& repository) {
       R"()?(\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
   static const auto& plain =
       *new std::regex("(" + own + R"(|\t(name|email|signingkey) = )" + rest + "|" + server + ")*");
-  auto settings = readable_file(repository / "config", 1 << 12);
-  return settings && std::regex_match(*settings, plain) ? std::move(settings) : std::nullopt;
+  const auto settings = readable_file(repository / "config", 1 << 12);
+  return settings && std::regex_match(*settings, plain);
 }
 
 // Whether it is as "git init" has made it here, or "git clone" where there was nothing yet, with no
-// more than the user's name and a server on another machine: one on this may have come with it. We
-// may have left a folder.
+// more than the user's name and a server. We may have left a folder.
 bool is_new(const fs::path& repository) {
   constexpr std::array kParts = {"HEAD",         "config",       "description",  "branches",
                                  "hooks",        "info",         "info/exclude", "objects",
@@ -168,7 +169,8 @@ bool is_new(const fs::path& repository) {
   // Else git would look for one further up, or write the first commit to where the name leads.
   static const auto& branch = *new std::regex(R"(ref: refs/heads/[\w/-]+(\.[\w/-]+)*\n)");
   if (!std::regex_match(readable_file(repository / "HEAD", 1 << 10).value_or(""), branch) ||
-      !fs::exists(repository / "objects/pack") || !fs::exists(repository / "refs/heads")) {
+      !fs::is_directory(repository / "objects/pack") ||  // no commit of others brings these
+      !fs::is_directory(repository / "refs/heads")) {
     return false;
   }
   for (const auto& part : fs::recursive_directory_iterator(repository)) {
@@ -180,21 +182,19 @@ bool is_new(const fs::path& repository) {
       return false;
     }
   }
-  static const auto& folder = *new std::regex(R"(url = (file:|[./]))");
-  const auto settings = plain_settings(repository);
-  return settings && !std::regex_search(*settings, folder);
+  return has_plain_settings(repository);
 }
 
-// Whether that is a server alone, and git starts nothing there for somebody who pushes.
+// Whether that is a server alone, and git starts nothing there for somebody who pushes, nor writes
+// logs or anything behind a link.
 bool only_takes(const fs::path& server) {
-  return server.filename() != ".git" && !fs::exists(server / "commondir") &&
-         plain_settings(server) &&
-         std::ranges::all_of(entries_in(server / "hooks"),
-                             [](const fs::path& it) { return it.extension() == ".sample"; });
-}
-
-fs::path note_of_safe(const fs::path& directory) {
-  return notes() / sha256_hex("safe " + directory.native());
+  const auto is_plain = [](const fs::path& it) {
+    return !fs::is_symlink(it) && it.filename() != "logs" && it.filename() != "commondir";
+  };
+  const auto is_sample = [](const fs::path& it) { return it.extension() == ".sample"; };
+  return server.filename() != ".git" && has_plain_settings(server) &&
+         std::ranges::all_of(entries_in(server), is_plain) &&
+         std::ranges::all_of(entries_in(server / "hooks"), is_sample);
 }
 
 bool is_listed(std::string_view name) {
@@ -207,11 +207,7 @@ bool is_listed(std::string_view name) {
 
 bool is_of_the_user(const fs::path& place) { return look_at(place).stx_uid == ::geteuid(); }
 
-// To git that list is about owners alone: with "*" on it, it still says nothing of what he unpacks.
-bool is_named_by_the_user(const fs::path& place) {
-  return is_listed(place.native()) && !fs::exists(note_of_safe(place));
-}
-
+// That list is about owners alone: it says nothing of what he unpacks there.
 bool is_refused_by_git(const GitDirectories& git) {
   return !(is_of_the_user(git.top) && is_of_the_user(git.own)) && !is_listed("*") &&
          !is_listed(git.top.native());
@@ -252,9 +248,7 @@ bool is_trusted(const GitDirectories& named) try {
   const GitDirectories git = without_links(named);
   if (is_of_another_tree(git) || is_refused_by_git(git)) return false;
   if (is_noted(git)) return true;
-  const bool is_named = is_named_by_the_user(git.top);
-  if (is_named) note_safe_directory(git.top);  // another one may lie there later
-  if (is_named || (is_at_home(git.own) && has_worked(git))) {
+  if (is_at_home(git.own) && has_worked(git)) {
     note(git);
     note(all_of(git.shared));
     return true;
@@ -288,6 +282,7 @@ std::optional<fs::path> strange_server(std::string_view address, const fs::path&
     const fs::path at = fs::weakly_canonical(from / (name + ending));
     const auto found = fs::is_directory(at) ? nearest_repository(at) : std::nullopt;
     const bool is_it = found && found->top == at;
+    if (is_it) begin_work(*found);
     if (is_it && (is_trusted(*found) || only_takes(at))) return std::nullopt;
     if (is_it || (fs::exists(at) && !fs::is_directory(at))) return at;  // a file may lead anywhere
   }
@@ -299,10 +294,6 @@ void keep_trust_in(const fs::path& directory) {
     make_private_directory(directory);
     notes() = directory;
   });
-}
-
-void note_safe_directory(const fs::path& directory) {
-  if (!notes().empty()) create_file(note_of_safe(directory), "", kOwnerOnly);
 }
 
 bool trust(const fs::path& directory) {

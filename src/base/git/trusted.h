@@ -42,8 +42,4 @@ void keep_trust_in(const std::filesystem::path& directory);
 // user would be asked about one, and mean the other.
 bool trust(const std::filesystem::path& directory);
 
-// Notes that git itself is to open what lies there now, whoever owns it. It says nothing of what
-// lies there later, though the directory stands among the user's safe ones from now on.
-void note_safe_directory(const std::filesystem::path& directory);
-
 }  // namespace brask

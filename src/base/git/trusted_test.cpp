@@ -295,10 +295,10 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   EXPECT_FALSE(is_open("sample"));
   const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
   ::setenv("HOME", home.path().c_str(), 1);
-  sh("git config --global --add safe.directory '*'");
+  // That list is about owners.
+  sh("git config --global --add safe.directory '*'; git config --global --add safe.directory " +
+     (outside / "copy").native());
   EXPECT_FALSE(is_open("copy"));
-  sh("git config --global --add safe.directory " + (outside / "copy").native());
-  EXPECT_TRUE(is_open("copy"));
   EXPECT_FALSE(is_open("third"));
   ::setenv("HOME", before.c_str(), 1);
   // Git has worked there since.

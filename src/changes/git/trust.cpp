@@ -49,6 +49,13 @@ Json trust_report(const PanelGit& git) {
     return report("not_a_repository", directory, "Path does not exist");
   }
   const Output top = git.run({"rev-parse", "--show-toplevel"});
+  const auto around = nearest_repository(std::filesystem::canonical(git.directory()));
+  if (const auto strange = around ? strange_part(*around) : std::nullopt) {
+    // Looks pass over one that lies in the project, but the user's own commands don't.
+    return report("trust_required", strange->native(),
+                  top.status.success() ? Json() : Json(git_complaint(top)),
+                  manual_trust_command(strange->native()));
+  }
   if (top.status.success()) {
     if (const auto path = normalize_reported_path(top.text)) return report("trusted", path);
     throw Failure("git rev-parse --show-toplevel reported success without naming a repository");
@@ -109,7 +116,6 @@ Json trust_repository(const PanelGit& git) {
   const auto present = trusted_entries(settings);
   for (const std::string& entry : candidates) {
     if (std::ranges::find(present, entry) == present.end()) {
-      note_safe_directory(entry);
       settings.text("Failed to trust Git repository",
                     {"config", "--global", "--add", "safe.directory", entry}, {.changes = true});
       added.emplace_back(entry);

@@ -14,6 +14,8 @@
 #include "chat/live/test_sessions.h"
 #include "models/engine_settings.h"
 #include "sessions/place/work_place.h"
+#include "settings/moved_projects.h"
+#include "settings/project_move.h"
 
 namespace brask {
 namespace {
@@ -188,6 +190,26 @@ TEST_F(LiveSessionsTest, AnOpenChatGoesWhereTheUserMovesIt) {
   }
   ask();
   EXPECT_EQ(places.back(), tree);
+}
+
+// What is said during a turn would be done where that runs.
+TEST_F(LiveSessionsTest, NothingIsBegunInAnotherFolderThatHasTheOldNameOfTheProject) {
+  const std::string before = (files / "app").string(), now = (files / "app-old").string();
+  std::filesystem::create_directories(before);
+  const std::string id =
+      store.create_session({.workspace_path = before}, {.session_name = "Plan"}, events).session_id;
+  const auto ask_in = [&](const std::string& place) {
+    sessions.start_turn({.session_id = id, .scope = {.workspace_path = place}},
+                        {.input = {"Hello"}}, events);
+  };
+  ask_in(before);
+  std::filesystem::rename(before, now);
+  std::filesystem::create_directories(before);
+  take_along(store.workspaces().roots(), {before, now});
+  EXPECT_EQ(failure_of([&] { ask_in(now); }),
+            before +
+                " isn't there any more. Ask again when what this chat still does there has "
+                "ended");
 }
 
 TEST_F(LiveSessionsTest, AChatThatNobodyHasMadeIsFoundWhileItsFirstTurnRuns) {

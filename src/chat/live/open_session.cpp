@@ -230,6 +230,13 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   // An open session stays where it is, as long as that exists and the user hasn't moved it.
   if (const auto session = find(request.session_id)) {
     const WorkingDirectory place = place_of(request.session_id, request.scope);
+    // Whether somebody has put another directory there.
+    const auto is_another = [&] {
+      const std::uint64_t now = number_of(place);
+      const auto sessions = sessions_.lock();
+      const auto found = sessions->find(request.session_id);
+      return found != sessions->end() && found->second.directory != now;
+    };
     if (setup.place.is_chosen && place.text != setup.config.workdir.text) {
       if (!helpers_.has(request.session_id) && session->while_idle([](KernelSession&) {})) {
         end(request.session_id);
@@ -238,14 +245,9 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
                       ". Ask again when what it still does in " + place.text + " has ended");
       }
     } else if (session->is_idle()) {
-      const std::uint64_t now = number_of(place);
-      const auto is_elsewhere = [&] {
-        const auto sessions = sessions_.lock();
-        const auto found = sessions->find(request.session_id);
-        return found != sessions->end() && found->second.directory != now;
-      };
-      if (is_elsewhere()) end(request.session_id);
-    } else if (!setup.turn_id.empty() && is_missing(place)) {
+      if (is_another()) end(request.session_id);
+    } else if (!setup.turn_id.empty() &&
+               (is_missing(place) || (place.text != setup.config.workdir.text && is_another()))) {
       throw ConversationBusy(place.text +
                              " isn't there any more. Ask again when what this chat still does "
                              "there has ended");

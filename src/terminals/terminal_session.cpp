@@ -191,6 +191,11 @@ void TerminalSession::note_typing(std::string_view bytes, const Descriptor& term
   const bool is_at_prompt = !is_followed_ && ::tcgetpgrp(terminal.get()) == pid_;
   if (bytes == "\r" && was_empty && is_at_prompt) return;
   typed_at_ = unix_milliseconds();
+  // Somebody may ask at once whose the files are that it has written.
+  if (noted_until_ < typed_at_ + kOnItsWay.count() / 2) {
+    noted_until_ = typed_at_ + kOnItsWay.count();
+    plan_.note_command(directory(), typed_at_, noted_until_);
+  }
   if (std::exchange(is_followed_, true)) return;
   const CancelShield shield;  // it outlives the request
   following_ = spawn([this, folder = directory(), at = typed_at_, jobs = jobs_of(pid_)] {

@@ -122,7 +122,7 @@ class TerminalSession {
   FairMutex writing_;
   // Of who writes: when a key was typed last that may begin something, and whether that is
   // followed.
-  std::uint64_t typed_at_ = 0;
+  std::uint64_t typed_at_ = 0, noted_until_ = 0;
   bool is_followed_ = false;
   bool is_line_empty_ = true;
   Watched<std::uint64_t> interrupts_;

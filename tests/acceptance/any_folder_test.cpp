@@ -29,7 +29,7 @@ const std::vector<Folder>& folders() {
       {"with files of another group",
        "git init -q p; cd p; files; commit; more; chgrp -R 4321 .; chmod g+s .", "", true},
       {"of another user", "git init -q p; cd p; files; commit; more; chown -R 4321 .",
-       "belongs to another user", true},
+       "until it is trusted", true},
       {"a part of a repository", "git init -q .; mkdir p; cd p; files; commit; more",
        "only a part of a Git repository"},
       {"that knows no git", "mkdir p; cd p; files; more", "isn't in Git"},

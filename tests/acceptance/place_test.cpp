@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/async/wait.h"
 #include "base/crypto/encoding.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
@@ -35,8 +36,11 @@ struct PlaceTest : testing::Test {
   void take_turn(const std::string& turn, const std::vector<ScriptedCall>& calls) {
     model.reply(tool_calls(calls));
     model.reply(text({"Done"}));
-    daemon.result("start_dialog_turn",
-                  {{"sessionId", session}, {"turnId", turn}, {"userInput", "Do " + turn}});
+    const Json said{{"sessionId", session}, {"turnId", turn}, {"userInput", "Do " + turn}};
+    // The last turn may still be at its end, in a folder that has gone.
+    for (int tries = 0; tries < 500 && ask("start_dialog_turn", said)["success"] != true; ++tries) {
+      sleep_for(std::chrono::milliseconds(10));
+    }
     daemon.event("agentic://dialog-turn-completed");
     daemon.result("save_session_turn",
                   {{"workspaceId", project},

@@ -24,9 +24,9 @@ bool has_no_files(const GitDirectories& tree) {
          git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true";
 }
 
-// Beside the tree, and so on the same disk. One that was left by a crash goes.
+// Among what git has of the tree, and so on the same disk. One that was left by a crash goes.
 struct Scratch {
-  explicit Scratch(const fs::path& top) : path(top.native() + ".files") {
+  explicit Scratch(const fs::path& own) : path(own / "files-back") {
     fs::remove_all(path);
     fs::create_directories(path / "files");
   }
@@ -65,7 +65,7 @@ void bring_files_back(const fs::path& named) {
   const LockedFiles alone = lock_for_git(top, true);
   if (!has_no_files(*tree)) return;  // somebody else was quicker
 
-  const Scratch scratch(top);
+  const Scratch scratch(fs::canonical(tree->own));
   const fs::path files = scratch.path / "files";
   // An index of its own: in that of the tree all files are marked as those that git leaves out.
   const GitOptions there{.changes = true, .index_file = scratch.path / "index"};

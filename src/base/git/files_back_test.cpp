@@ -93,7 +93,7 @@ TEST_F(FilesBack, AreThoseThatWereThereWhateverHasHappenedSince) {
     // Also for whoever doesn't look into them.
     EXPECT_EQ(in_tree({"diff-files", "--name-only"}), "");
     EXPECT_EQ(status(), "");
-    EXPECT_FALSE(fs::exists(tree.native() + ".files"));
+    EXPECT_FALSE(fs::exists(git_directories(tree)->own / "files-back"));
 
     in_tree({"sparse-checkout", "set", "--no-cone", "!/*"});
     fs::create_directories(tree / "src/deep");
@@ -122,7 +122,7 @@ TEST_F(FilesBack, StayInGitWhileThereIsNoRoom) {
   ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
   EXPECT_EQ(status(), "");
   EXPECT_EQ(files().size(), 2);
-  EXPECT_FALSE(fs::exists(tree.native() + ".files"));
+  EXPECT_FALSE(fs::exists(git_directories(tree)->own / "files-back"));
 
   bring_files_back(tree);
   EXPECT_EQ(files(), all);

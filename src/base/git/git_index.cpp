@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <string_view>
+#include <system_error>
 
+#include "base/failure.h"
 #include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
@@ -108,18 +110,21 @@ bool visit_index(const std::filesystem::path& own,
   return true;
 }
 
-std::vector<std::string> submodules_in(const std::filesystem::path& own) {
+std::vector<std::string> submodules_in(const std::filesystem::path& own) try {
   static auto& known = *new ReadOnce<std::vector<std::string>>(1000);
   return known.get(own, json_file_stamp(own / "index"), [&] {
-    const std::string all =
-        git_bytes(own, {"--git-dir=" + own.native(), "ls-files", "--stage", "-z"},
-                  {.may_fetch = false, .shell_path = false});
+    const Output all = run_git(own, {"--git-dir=" + own.native(), "ls-files", "--stage", "-z"},
+                               {.may_fetch = false, .shell_path = false});
+    if (!all.status.success()) throw Failure("Git can't read an index: " + git_complaint(all));
     std::vector<std::string> names;
-    for (const std::string_view it : split_records(all)) {  // "160000 {id} 0\t{name}"
+    for (const std::string_view it : split_records(all.text)) {  // "160000 {id} 0\t{name}"
       if (it.starts_with("160000 ")) names.emplace_back(it.substr(it.find('\t') + 1));
     }
     return names;
   });
+} catch (const std::system_error& error) {
+  if (error.code() != std::errc::no_such_file_or_directory) throw;
+  return {};  // there is no git that could go there
 }
 
 }  // namespace brask

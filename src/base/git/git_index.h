@@ -46,7 +46,7 @@ bool visit_index(const std::filesystem::path& own,
                  const std::function<bool(const IndexedFile&)>& visit);
 
 // The submodules that it names. Git itself is asked: whoever has written an index that we read in
-// another way could hide one. Throws GitError.
+// another way could hide one. Throws Failure.
 std::vector<std::string> submodules_in(const std::filesystem::path& own);
 
 }  // namespace brask

@@ -510,7 +510,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   if (checkpoint && takes_files(request)) {
     TurnCheckpointRecord then = *checkpoint;
     has_files(checkpoint_index.parent_path(), then);
-    tell_of_git(then.snapshot, files.work, done);
+    attempt("changes", "Nobody tells what has become of the repository",
+            [&] { tell_of_git(then.snapshot, files.work, done); });
   }
   const CancelShield shield;
   const fs::path& workspace = files.work.workspace;

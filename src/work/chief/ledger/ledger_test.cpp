@@ -502,6 +502,7 @@ TEST(WriteScope, KnowsWhereTwoWritersMeet) {
 TEST(WorkerClaims, KeepWritersApart) {
   TestLedger test;
   const TestRepository repository;
+  repository.write("a", "");
   repository.commit();
   repository.git({"worktree", "add", "-q", "../tree"});
   auto mission = test.mission("m"), elsewhere = test.mission("n");

@@ -1,7 +1,6 @@
 #include "base/git/linked_tree.h"
 
 #include <algorithm>
-#include <iterator>
 #include <system_error>
 #include <utility>
 
@@ -150,19 +149,6 @@ std::vector<fs::path> linked_trees(const fs::path& shared) {
     }
   }
   return tops;
-}
-
-std::vector<fs::path> repositories_in(const fs::path& shared) {
-  std::vector<fs::path> found;
-  std::error_code error;
-  const bool is_repository = fs::exists(shared / "HEAD", error);
-  if (is_repository) found.push_back(shared);
-  // The names of submodules may have slashes.
-  for (const fs::path& it : entries_in(is_repository ? shared / "modules" : shared)) {
-    if (fs::is_directory(fs::symlink_status(it, error)))
-      std::ranges::move(repositories_in(it), std::back_inserter(found));
-  }
-  return found;
 }
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {

@@ -59,9 +59,6 @@ std::optional<std::filesystem::path> linked_top(const std::filesystem::path& own
 // The tops of all others that git has linked to a repository, by its `shared`.
 std::vector<std::filesystem::path> linked_trees(const std::filesystem::path& shared);
 
-// A repository, by its `shared`, and those of its submodules, which lie in there.
-std::vector<std::filesystem::path> repositories_in(const std::filesystem::path& shared);
-
 struct LinkedTree {
   std::filesystem::path top;
   std::filesystem::path main;  // the top of the first one

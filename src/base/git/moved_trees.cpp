@@ -1,7 +1,10 @@
 #include "base/git/moved_trees.h"
 
+#include <algorithm>
 #include <functional>
+#include <iterator>
 #include <string>
+#include <system_error>
 
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
@@ -15,6 +18,20 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
+
+// A repository, by its `shared`, and those of its submodules, which lie in there.
+std::vector<fs::path> repositories_in(const fs::path& shared) {
+  std::vector<fs::path> found;
+  std::error_code error;
+  const bool is_repository = fs::exists(shared / "HEAD", error);
+  if (is_repository) found.push_back(shared);
+  // The names of submodules may have slashes.
+  for (const fs::path& it : entries_in(is_repository ? shared / "modules" : shared)) {
+    if (fs::is_directory(fs::symlink_status(it, error)))
+      std::ranges::move(repositories_in(it), std::back_inserter(found));
+  }
+  return found;
+}
 
 // Has a repository and the tree that it notes there name each other again. Anybody may have written
 // such a note: a tree counts only if it names this repository itself, by the place before the move.

@@ -20,9 +20,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/git_index.h"
 #include "base/git/git_setting.h"
-#include "base/git/run_git.h"
 #include "base/log/attempt.h"
-#include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/without_slashes.h"
 
@@ -118,8 +116,8 @@ bool is_own_index(const fs::path& index) {
 // Whether git has worked with the files there, on this machine: the index has their numbers on the
 // disk, and the moments at which they got there. Whoever packs a repository doesn't know these.
 bool has_worked(const GitDirectories& git) {
-  static auto& known = *new ReadOnce<bool>(1000);
-  return known.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
+  static auto& found = *new ReadOnce<bool>(1000);
+  return found.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
     if (!std::ranges::all_of(index_files(git.own), is_own_index)) return false;
     bool is_known = false, has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {

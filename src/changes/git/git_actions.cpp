@@ -233,14 +233,15 @@ bool pushes_submodules(const PanelGit& git) {
 
 // Git runs the hooks of a server that is a folder of this machine.
 void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote) {
-  const std::string known = git.text("Failed to list Git remotes", {"remote"});
   std::string meant = remote.value_or("");
   if (!remote) {
+    const std::string known = git.text("Failed to list Git remotes", {"remote"});
     const std::string branch = "refs/heads/" + git.current_branch();
     meant = trim(git.run({"for-each-ref", "--format=%(push:remotename)", branch}).text);
+    if (meant.empty()) meant = known;
   }
   const auto tree = git.tree_around();
-  for (const std::string_view name : split_lines(meant.empty() ? known : meant)) {
+  for (const std::string_view name : split_lines(meant)) {
     const Output found = git.run({"remote", "get-url", "--all", "--push", std::string(name)});
     // The branch may have an address of its own.
     for (const std::string_view address : split_lines(found.status.success() ? found.text : name)) {

@@ -289,17 +289,13 @@ std::string staged_id(const CheckpointFileRecord& file) {
   return has_text ? staged.substr(staged.find(' ') + 1) : "";
 }
 
-std::map<fs::path, std::string> give_back_staged(const CheckpointSnapshot& then,
-                                                 const std::set<fs::path>& places) {
-  std::map<fs::path, std::string> staged;
+void give_back_staged(const CheckpointSnapshot& then, const std::set<fs::path>& places) {
   std::vector<std::string> ids;
   for (const CheckpointFileRecord& it : then.files) {
-    const fs::path place = fs::path(then.workspace_path) / it.path;
-    if (!it.staged || !places.contains(place)) continue;
-    staged.emplace(place, *it.staged);
-    if (const std::string id = staged_id(it); !id.empty()) ids.push_back(id);
+    const std::string id = staged_id(it);
+    if (!id.empty() && places.contains(fs::path(then.workspace_path) / it.path)) ids.push_back(id);
   }
-  if (ids.empty() || !then.store) return staged;
+  if (ids.empty() || !then.store) return;
   std::string stream;
   const Blobs texts(*then.store, ids);
   for (const auto& text : texts.texts()) {
@@ -309,7 +305,6 @@ std::map<fs::path, std::string> give_back_staged(const CheckpointSnapshot& then,
   }
   git_in(then.workspace_path, {"fast-import", "--quiet", "--done"},
          {.changes = true, .input = stream + "done\n"});
-  return staged;
 }
 
 }  // namespace brask

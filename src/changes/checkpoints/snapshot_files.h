@@ -51,9 +51,9 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
 // Git's id of what was staged of a file; empty when it had no text.
 std::string staged_id(const CheckpointFileRecord& file);
 
-// What was staged then of these places, as a CheckpointFileRecord has it. The project's git knows
-// the texts again: it may have forgotten them. Throws GitError.
-std::map<std::filesystem::path, std::string> give_back_staged(
-    const CheckpointSnapshot& then, const std::set<std::filesystem::path>& places);
+// Gives the project's git the texts that were staged then of these places: it may have forgotten
+// them. The index stays as it is. Throws GitError.
+void give_back_staged(const CheckpointSnapshot& then,
+                      const std::set<std::filesystem::path>& places);
 
 }  // namespace brask

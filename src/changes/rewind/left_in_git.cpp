@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
-#include <ranges>
 #include <set>
 #include <string_view>
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -30,7 +28,7 @@ namespace {
 
 struct StagedThen {
   // What the index had of files before the turns have staged something else of them, or nothing.
-  std::map<std::string, std::string> files;
+  Staged files;
   FilePaths unclear;  // nobody can tell who has staged these
 };
 
@@ -183,8 +181,8 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
         others.erase(it.path);
       }
     }
-    then.unclear.merge(unstage(Index(work.workspace), taken_back(work, others),
-                               {then.files.begin(), then.files.end()}, undo));
+    then.unclear.merge(
+        unstage(Index(work.workspace), taken_back(work, others), std::move(then.files), undo));
     if (then.unclear.empty()) return;
     left.emplace("git index", "What is staged of these files may still be the agent's: " +
                                   joined(then.unclear, ", "));

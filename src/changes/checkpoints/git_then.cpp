@@ -91,6 +91,7 @@ void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {
   const Output told = run_git(
       snapshot.workspace_path,
       {"for-each-ref", "--format=%(objectname) %(refname:lstrip=1)", "refs/heads", "refs/tags"});
+  if (!told.status.success()) return;  // with half of them the rest would count as deleted
   for (std::string_view line : split_lines(told.text)) {
     const std::string_view id = take_until(' ', line);
     const bool is_tag = take_until('/', line) == "tags";

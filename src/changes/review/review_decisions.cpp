@@ -12,7 +12,6 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -21,7 +20,6 @@
 #include "base/text/or_os_error.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
 #include "changes/review/kept_records.h"
@@ -658,17 +656,16 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
                         const std::string& undo_id, const EventBus& events) {
   review.require_workspace();
   const Undos& undos = review.undos();
-  const auto writing = review.user_writes().begin(undos.places(session_id, undo_id));
+  const std::vector<fs::path> places = undos.places(session_id, undo_id);
+  const auto writing = review.user_writes().begin(places);
   const std::string new_id = new_undo_id();
   begin_half(review, session_id, new_id);
   auto done = undos.bring_back(session_id, undo_id, new_id);
   const CancelShield shield;
   const fs::path kept = undos.directory_of(session_id, undo_id);
   const fs::path other = undos.directory_of(session_id, new_id);
-  std::set<fs::path> stay;
-  for (const fs::path& it : undos.places(session_id, undo_id)) {
-    if (!done.back.contains(it)) stay.insert(it);
-  }
+  std::set<fs::path> stay(places.begin(), places.end());
+  for (const fs::path& it : done.back) stay.erase(it);
   attempt("changes", "What was staged isn't so again", [&] { exchange_staged(kept, other, stay); });
   attempt("changes", "What was rejected counts as the user's", [&] {
     for (const auto& it : exchange_records(review, session_id, done.names, kept, other)) {

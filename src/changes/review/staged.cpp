@@ -242,6 +242,7 @@ Staged staged_before(const OpenReview& review, const std::string& session_id,
   for (const StagedThen& moment : moments) {
     for (const auto& [path, entry] : moment.staged) paths.insert(path);
   }
+  std::vector<std::set<fs::path>> again(moments.size());  // what is staged as it was at each
   for (const std::string& path : paths) {
     std::string now = index.of(path);
     // Somebody may have staged the same again since.
@@ -260,12 +261,15 @@ Staged staged_before(const OpenReview& review, const std::string& session_id,
                      then.snapshot.whole_until())) {
         break;
       }
-      if (!entry.empty()) give_back_staged(earlier.snapshot, {index.top / path});
+      if (!entry.empty()) again[at - 1].insert(index.top / path);
       now = before[path] = std::move(entry);
     }
     const bool is_older =
         moments.front().turn == turns.front() && entry_in(moments.front().staged, path) == now;
     if (is_older && edits.contains(path)) edits[path].clear();
+  }
+  for (std::size_t at = 0; at < again.size(); ++at) {
+    if (!again[at].empty()) give_back_staged(moments[at].snapshot, again[at]);
   }
   return before;
 }

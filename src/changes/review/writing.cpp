@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "base/async/cancel.h"
-#include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
@@ -196,8 +195,10 @@ void Writing::see(const std::string& path, bool is_alone) {
   const bool is_removed = by_.tool == "Delete";
   if (is_removed && !recording_->scope.is_remote) {
     for (const auto& [file, loss] : lost_with(place).kept) see(file, false);
-    const ExecShellIntent command{"rm -rf " + shell_quote(place.native())};
-    if (is_alone) *lost_.lock() += surely_lost_by(command, recording_->root);
+    if (is_alone && !has_ended_) {  // nobody asks any more once it's done
+      const ExecShellIntent command{"rm -rf " + shell_quote(place.native())};
+      *lost_.lock() += surely_lost_by(command, recording_->root);
+    }
   }
   Found& found = found_[place];
   if (found.named) return;

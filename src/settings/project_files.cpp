@@ -59,12 +59,17 @@ bool ProjectFiles::leads_to_hidden(const std::filesystem::path& path) const {
 
 std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path,
                                               bool* is_in_other_encoding) const {
+  if (was_read_ > kMost) return std::nullopt;
   if (leads_to_hidden(path)) {
     log_warning("settings",
                 fill_in("{} isn't read: it leads to what is hidden at home", path.string()));
     return std::nullopt;
   }
-  return read_text(path, &secrets_, is_in_other_encoding);
+  auto text = read_text(path, &secrets_, is_in_other_encoding);
+  if (text && (was_read_ += text->size()) > kMost) {
+    log_warning("settings", fill_in("No file is read after {}: there are too many", path.string()));
+  }
+  return text;
 }
 
 std::optional<std::string> ProjectFiles::read_users(const std::filesystem::path& path) {

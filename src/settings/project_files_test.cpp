@@ -31,6 +31,11 @@ TEST(ProjectFiles, AreTextsOfALimitedSize) {
     EXPECT_EQ(files.read(project / name), std::nullopt) << name;
   }
   EXPECT_EQ(ProjectFiles::list(project.path()).size(), 4u);
+  // Thousands of links may lead to the same.
+  write("large", std::string(ProjectFiles::kLargest, 'x'));
+  int count = 0;
+  while (count < 100 && files.read(project / "large")) ++count;
+  EXPECT_LT(count, 10);
 }
 
 // A project may have links to wherever it likes, and the user keeps his own files where he likes.

@@ -10,6 +10,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
+#include "base/files/entries_in.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -118,9 +119,11 @@ void replace_copies(const Places& at) {
     }
   }
   for (const fs::path& name : folders_in(at.logs)) fs::remove_all(at.logs / name);
-  const fs::path copies = at.apart.native() + ".copies";
-  fs::rename(at.apart, copies);  // whole, since a crash may come
-  fs::remove_all(copies);
+  // The objects go last: as long as they are there, whoever comes after a crash begins anew.
+  for (const fs::path& it : entries_in(at.apart)) {
+    if (it != objects) fs::remove_all(it);
+  }
+  fs::remove_all(at.apart);
 }
 
 // The log of the stash stood among git's files of the tree, and went with them.

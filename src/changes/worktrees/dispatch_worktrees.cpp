@@ -176,26 +176,17 @@ fs::path new_place(const fs::path& root, const std::string& repository, const st
   return directory / name;
 }
 
-// Removes what wasn't made whole, with its branches. Gives what stays.
+// Removes what was left half done, with its branches. Gives what stays.
 std::vector<std::string> remove_unfinished(const std::string& project,
                                            std::vector<std::string> paths) {
-  if (paths.empty()) return paths;
-  const auto known = read_worktree_list(project, git_text(project, kListWorktrees));
   std::erase_if(paths, [&](const std::string& path) {
-    const auto found = std::ranges::find(known, path, &GitWorktreeInfo::path);
-    if (found == known.end()) {
-      std::error_code error;
-      fs::remove_all(path, error);
-      return !error;
-    }
-    // Git has locked it as long as it wasn't whole.
-    const Output removed = remove_worktree(project, path, Force::also_locked);
-    if (!removed.status.success()) {
-      log_warning("changes", "The working tree " + path + " stays: " + git_complaint(removed));
-      return false;
-    }
-    if (found->branch) project_git(project, {"branch", "-D", "--", *found->branch}, kChanges);
-    return true;
+    return attempt("changes", "The working tree " + path + " stays", [&] {
+      const auto tree = named_directories(path);
+      if (tree && tree->top == path) {
+        remove_with_branch(project, path, tree->branch().value_or(""));
+      }
+      fs::remove_all(path);
+    });
   });
   return paths;
 }
@@ -304,10 +295,10 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                 .branch = branch,
                                 .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
                                 .claimed_by = wish.claim};
+  if (const auto reason = add_worktree(project, path, commit, branch)) {
+    throw Failure("Failed to create a working tree: " + *reason);
+  }
   try {
-    if (const auto reason = add_worktree(project, path, commit, branch)) {
-      throw Failure("Failed to create a working tree: " + *reason);
-    }
     if (wish.copy_local_changes) copy_local_changes(source, path, commit);
     const CancelShield shield;  // it is known whether there is one
     change(registry, project, [&](ClaimedWorktrees& all) {
@@ -319,8 +310,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
     });
   } catch (...) {
     const CancelShield shield;
-    attempt("changes", "The working tree " + path + " may have stayed",
-            [&] { remove_unfinished(project, {path}); });
+    remove_unfinished(project, {path});
     throw;
   }
   if (settings.auto_delete_enabled) remove_old(project, settings.auto_delete_limit, id);
@@ -350,10 +340,7 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
       change(registry, project, [&](ClaimedWorktrees& all) {
         const ClaimedWorktree* const now = all.find(tree.worktree_id);
         if (!now || now->claimed_by) return;
-        if (!is_missing(tree.path)) {
-          if (has_unsaved_work(tree.path)) return;
-          if (!remove_unused_worktree(project, tree.path).status.success()) return;
-        }
+        if (has_unsaved_work(tree.path) || remove_worktree(project, tree.path, false)) return;
         all.forget(tree.worktree_id);
       });
     }

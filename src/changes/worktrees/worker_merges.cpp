@@ -413,7 +413,7 @@ void WorkerWorktrees::discard(const NotedWorktree& noted) {
   const auto turn = lock(tree.root);
   if (is_for_worker(noted, tree)) tree.branch = *filled(noted.branch);
   check_branch(noted, tree);
-  remove_held(tree);
+  remove_with_branch(tree.root, tree.path, tree.branch);
 }
 
 std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
@@ -444,8 +444,7 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
     if (const std::string left = take_from_tree(tree, *branch); !left.empty()) {
       return told + "; " + left + others;
     }
-    if (is_kept) tree.branch.clear();
-    remove_held(tree);
+    remove_with_branch(tree.root, tree.path, is_kept ? "" : tree.branch);
     return is_kept ? told + others : "";
   } catch (const std::exception& failure) {
     return kWorkLeft + fill_in("stays in {}: {}", *filled(noted.path), failure.what());
@@ -486,7 +485,7 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
     if (is_own_branch(branch) && !has_work(project, branch)) {
       git(project, {"branch", "-D", "--", branch}, kChanges);
     }
-    remove_held({.path = it.path, .root = project});
+    remove_with_branch(project, it.path, "");
   }
 }
 

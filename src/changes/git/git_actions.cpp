@@ -231,8 +231,10 @@ bool pushes_submodules(const PanelGit& git) {
   });
 }
 
-// Git runs the hooks of a server that is a folder of this machine.
-void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote) {
+// Git runs the hooks of a server that is a folder of this machine, also when it `goes_on` to push
+// from submodules.
+void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote,
+                           bool goes_on) {
   std::string meant = remote.value_or("");
   if (!remote) {
     const std::string known = git.text("Failed to list Git remotes", {"remote"});
@@ -253,10 +255,11 @@ void refuse_strange_server(const PanelGit& git, const std::optional<std::string>
       throw Failure("There is no Git repository in " + strange->string());
     }
   }
-  if (!tree || !pushes_submodules(git)) return;
+  if (!tree || !goes_on) return;
   for (const std::string& name : submodules_in(tree->own)) {
-    const auto place = tree->top / name;
-    if (!is_missing(place / ".git")) refuse_strange_server(PanelGit(place), std::nullopt);
+    const PanelGit part(tree->top / name);
+    if (is_missing(part.directory() + "/.git")) continue;
+    refuse_strange_server(part, std::nullopt, pushes_submodules(part));
   }
 }
 
@@ -354,11 +357,10 @@ GitAction push(const PanelGit& git, const Json& params) {
   if (force == true) arguments.emplace_back("--force-with-lease");
   // Some branch may have a submodule where one of these lies, and git would push from there as
   // well.
-  if (pushes_submodules(git) && !strange_repositories(git, {}, true).empty()) {
-    arguments.emplace_back("--recurse-submodules=no");
-  }
+  const bool goes_on = pushes_submodules(git) && strange_repositories(git, {}, true).empty();
+  if (!goes_on) arguments.emplace_back("--recurse-submodules=no");
   const Texts target = remote_target(git, remote, branch, true);
-  refuse_strange_server(git, remote);
+  refuse_strange_server(git, remote, goes_on);
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);
   return {

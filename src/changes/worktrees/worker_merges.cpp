@@ -296,14 +296,15 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                     branch, branch_name(target))};
   }
   const std::string start = removed_start(project, branch, source, target), tip = source;
-  if (!start.empty()) {
-    const MovedCommits moved = move_commits(project, source, start, commit_of(project, target));
+  const Removed removed = start.empty() ? Removed() : came_along(project, source, start, target);
+  if (!removed.tree.empty()) {
+    const MovedWork moved = move_work(project, source, removed, commit_of(project, target));
     if (!moved.conflicts.empty()) {
       MergeOutcome outcome = conflict(moved.conflicts);
       outcome.removed_start = start;
       return outcome;
     }
-    source = moved.tip;
+    source = moved.commit;
   }
   const MergePreview merge = preview_merge(project, "HEAD", source);
   if (!merge.conflicts.empty()) return conflict(merge.conflicts);
@@ -316,7 +317,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   // From here on it has to come to an end.
   const CancelShield shield;
   source = sign_off(project, source, target, words.note);
-  if (tree && !start.empty()) {
+  if (tree && !removed.tree.empty()) {
     // The branch is checked out in the worker's tree, so the files there change as well.
     git(tree->path, {"switch", "--quiet", "-C", branch, source}, kWritesFiles);
   } else if (source != tip && branch_exists(project, branch)) {
@@ -456,12 +457,12 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
   if (!project || !path) throw Failure(kUnverified);
   const std::string branch = filled(noted.branch).value_or(""), source = commit_of(*path, "HEAD"),
                     target = target_of(*project, branch, source),
-                    removed = removed_start(*project, branch, source, target),
-                    start = removed.empty() ? "" : last_removed(*project, source, removed, target);
-  auto all = worktree_differences(*path, !start.empty()   ? start
+                    start = removed_start(*project, branch, source, target),
+                    before =
+                        start.empty() ? "" : came_along(*project, source, start, target).tree;
+  auto all = worktree_differences(*path, !before.empty()  ? before
                                          : target.empty() ? commit_of(*project, "HEAD")
                                                           : target);
-
   auto names = left_in(*path, *project, branch);
   for (const std::string& link : empty_links(*path)) {
     add_once(names, to_utf8(link));

@@ -63,7 +63,6 @@ struct ClaimedWorktrees {
   std::string project_workspace_path;
   std::vector<ClaimedWorktree> worktrees;
   std::map<std::string, Json> receipts;  // what requests have asked for and got, by their ids
-  std::vector<std::string> unfinished;   // where one is being made, or was when a daemon died
   JsonObject others;
 
   static void fields(auto& f, auto& it) {
@@ -71,7 +70,6 @@ struct ClaimedWorktrees {
     f("projectWorkspacePath", it.project_workspace_path);
     f("worktrees", it.worktrees);
     f("receipts", it.receipts);
-    f("unfinished", it.unfinished, omit_if(it.unfinished.empty()));
     f.others(it.others);
   }
 
@@ -176,21 +174,6 @@ fs::path new_place(const fs::path& root, const std::string& repository, const st
   return directory / name;
 }
 
-// Removes what was left half done, with its branches. Gives what stays.
-std::vector<std::string> remove_unfinished(const std::string& project,
-                                           std::vector<std::string> paths) {
-  std::erase_if(paths, [&](const std::string& path) {
-    return attempt("changes", "The working tree " + path + " stays", [&] {
-      const auto tree = named_directories(path);
-      if (tree && tree->top == path) {
-        remove_with_branch(project, path, tree->branch().value_or(""));
-      }
-      fs::remove_all(path);
-    });
-  });
-  return paths;
-}
-
 // Those that have more newer ones than are kept, and that nobody has claimed for a day.
 std::vector<ClaimedWorktree> old_ones(std::vector<ClaimedWorktree> all, std::uint64_t kept,
                                       const std::string& newest) {
@@ -261,7 +244,6 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
   };
 
   Registry registry = registry_of(sessions_, project);
-  // One is made at a time: so any other that is noted as unfinished was left by a dead process.
   const FileLock making = lock_json_file(registry.path().native() + ".making");
   const auto earlier =
       change(registry, project, [&](ClaimedWorktrees& all) -> std::optional<ClaimedWorktree> {
@@ -281,11 +263,17 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
   const std::string repository = canonical_text(repository_around(source).shared);
   const std::string path = new_place(managed_root(settings, sessions_.workspaces().roots()),
                                      repository, label_of(project) + "-" + id.substr(0, 8));
-  const auto left = remove_unfinished(project, registry.get()->unfinished);
-  change(registry, project, [&](ClaimedWorktrees& all) {
-    all.unfinished = left;
-    all.unfinished.push_back(path);
-  });
+  const auto give_up = [&](const ClaimedWorktree& it) {
+    attempt("changes", "The working tree " + it.path + " stays", [&] {
+      remove_with_branch(project, it.path, it.branch.value_or(""));
+      change(registry, project, [&](ClaimedWorktrees& all) { all.forget(it.worktree_id); });
+    });
+  };
+  // A crash has come when one was made for the same claim.
+  const auto known = registry.get();
+  for (const ClaimedWorktree& it : known->worktrees) {
+    if (it.claimed_by == wish.claim) give_up(it);
+  }
   const std::string branch =
       free_branch(project, std::string(trim(settings.branch_prefix)) + wish.task);
   const ClaimedWorktree made = {.worktree_id = id,
@@ -295,22 +283,21 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                 .branch = branch,
                                 .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
                                 .claimed_by = wish.claim};
-  if (const auto reason = add_worktree(project, path, commit, branch)) {
-    throw Failure("Failed to create a working tree: " + *reason);
-  }
+  change(registry, project, [&](ClaimedWorktrees& all) { all.worktrees.push_back(made); });
   try {
+    if (const auto reason = add_worktree(project, path, commit, branch)) {
+      throw Failure("Failed to create a working tree: " + *reason);
+    }
     if (wish.copy_local_changes) copy_local_changes(source, path, commit);
     const CancelShield shield;  // it is known whether there is one
     change(registry, project, [&](ClaimedWorktrees& all) {
-      std::erase(all.unfinished, path);
       Json kept = receipt;
       kept.set("worktree_id", id);
       all.receipts[wish.request_id] = std::move(kept);
-      all.worktrees.push_back(made);
     });
   } catch (...) {
     const CancelShield shield;
-    remove_unfinished(project, {path});
+    give_up(made);
     throw;
   }
   if (settings.auto_delete_enabled) remove_old(project, settings.auto_delete_limit, id);

@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <map>
 
+#include "base/files/canonical_text.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
-#include "base/git/raw_change.h"
 #include "base/process/run.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -136,27 +136,17 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
 }  // namespace
 
 std::vector<std::string> empty_links(const std::string& worktree) {
-  std::string start = start_of(worktree, branch_name(current_ref(worktree))).commit;
-  if (start.empty()) {  // an agent's own branch; the working tree remembers where it began
-    const Output moves = try_git(worktree, {"log", "--walk-reflogs", "--format=%H", "HEAD", "--"});
-    if (const auto all = split_lines(moves.text); !all.empty()) start = all.back();
-  }
+  const auto tree = linked_tree_around(canonical_text(worktree));
+  std::vector<std::string> known = tree ? submodules_of(tree->main) : std::vector<std::string>();
   const Output modules = try_git(worktree, {"config", "--file", ".gitmodules", "-z", "--get-regexp",
                                             "^submodule\\..*\\.path$"});
-  std::vector<std::string> known;
   for (std::string_view record : split_records(modules.text)) {
     take_until('\n', record);
     known.emplace_back(record);
   }
-  std::vector<std::string> found;
-  const std::string links = git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z",
-                                           start.empty() ? "HEAD" : start});
-  for (const RawChange& it : raw_changes(links)) {
-    if (it.mode == "160000" && std::ranges::find(known, it.path) == known.end()) {
-      found.emplace_back(it.path);
-    }
-  }
-  return found;
+  auto links = submodules_of(worktree);
+  std::erase_if(links, [&](const std::string& it) { return std::ranges::count(known, it) > 0; });
+  return links;
 }
 
 bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string& message) {

@@ -14,8 +14,8 @@ inline constexpr const char* kOwnCommit = "brask(worker): ";
 // Begins the sentence that says where stopped work is.
 inline constexpr const char* kWorkLeft = "What was done ";
 
-// Links to repositories that git knows as no submodules, and that weren't there when the worker
-// began. An agent's own "git add" makes them, and what they link to exists nowhere else.
+// Links to repositories that git knows as no submodules, and that the project doesn't have. An
+// agent's own "git add" makes them, and what they link to exists nowhere else.
 std::vector<std::string> empty_links(const std::string& worktree);
 
 // Makes the daemon's own commits anew that `target` lacks, as the user's settings say: signed, and

@@ -478,15 +478,9 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
   for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
     if (has_changes(it.path)) continue;
-    // The tree goes last: it alone remembers which branch it was on, also for whoever comes next
-    // when we die here.
-    project_git(it.path, {"switch", "--quiet", "--detach"}, kChanges);
-    const Output before = try_git(it.path, {"rev-parse", "--symbolic-full-name", "@{-1}"});
-    const std::string branch = branch_name(trim(before.text));
-    if (is_own_branch(branch) && !has_work(project, branch)) {
-      git(project, {"branch", "-D", "--", branch}, kChanges);
-    }
-    remove_with_branch(project, it.path, "");
+    const std::string branch = it.branch.value_or("");
+    const bool is_unused = is_own_branch(branch) && !has_work(project, branch);
+    remove_with_branch(project, it.path, is_unused ? branch : "");
   }
 }
 

@@ -15,8 +15,11 @@
 #include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
+#include "base/git/files_back.h"
+#include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/git/trusted.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "base/process/tools.h"
@@ -113,7 +116,12 @@ int run_daemon(bool memory_upkeep) {
              follow_project(roots, place, place);  // links may lead elsewhere today
              remove_crash_remains(place);
              forget_apart_trees(place);
+             mend_spared(place);
            });
+           for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
+             const std::string tree = it.worktree_path.value_or("");
+             attempt("git", "The files of " + tree + " are away", [&] { bring_files_back(tree); });
+           }
            // Nothing goes while a git of the user's runs there, which is mostly done soon.
            for (const int pause : {10, 30, 120}) {
              sleep_for(std::chrono::seconds(pause));

@@ -15,6 +15,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/wait_for_disks.h"
+#include "base/git/files_back.h"
 #include "base/git/git_setting.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
@@ -258,6 +259,7 @@ void look_after(const Places& at, const fs::path& top) {
   keep_empty_stash(at, top);
   // No other tree gets to its log.
   find_newest_parked(at.shared);
+  bring_files_back(top);
 }
 
 // These rules yield to all others, also to those that the tree itself has.

@@ -22,10 +22,11 @@ void forget_apart_trees(const std::filesystem::path& inside, const std::string& 
 // How much is parked in the stash of a working tree that is set apart.
 std::size_t count_parked(const std::filesystem::path& top);
 
-// For before and after somebody works in a directory. A tree that we have set apart gets what has
-// changed in the settings of the repository. Few commands reach the stash of the others even from
-// there, such as "git stash clear" when git has packed it: it comes back. Does nothing in any other
-// tree. Never fails.
+// For before and after somebody works in a directory. A tree that we have set apart gets its files
+// back, if an earlier version has taken them away (files_back.h), and what has changed in the
+// settings of the repository. Few commands reach the stash of the others even from there, such as
+// "git stash clear" when git has packed it: it comes back. Does nothing in any other tree. Never
+// fails.
 void look_after_apart_tree(const std::filesystem::path& inside);
 
 // Has git ignore links to folders there that it ignores in the project, such as "node_modules". An

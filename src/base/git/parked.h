@@ -38,6 +38,8 @@ Parked without_parked(Parked all, const Parked& others);
 // Has git keep what is parked there now as long as there is that reference, also when they are
 // parked no more. They get into nobody's history. Throws Failure or std::system_error.
 void spare_parked(const std::filesystem::path& directory, const std::string& reference);
+// Earlier versions have left references for that of which "git gc" complains. Never fails.
+void mend_spared(const std::filesystem::path& directory);
 
 // Parks again what isn't parked, each entry where it was, and gives that. Nothing else changes.
 // Throws Failure or std::system_error when nothing has changed.

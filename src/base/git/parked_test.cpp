@@ -39,7 +39,11 @@ TEST(Parked, IsSparedAndGitFindsNoDamage) {
   project.write("a", "2\n");
   project.git({"stash"});
   const std::string parked = project.git({"rev-parse", "stash"});
-  spare_parked(project.path(), "refs/brask/checkpoints/chat/parked");
+  spare_parked(project.path(), "refs/brask/checkpoints/new/parked");
+  // As earlier versions did.
+  project.git(
+      {"update-ref", "--create-reflog", "refs/brask/checkpoints/old/parked", "HEAD^{tree}"});
+  mend_spared(project / ".git");
   project.git({"stash", "drop"});
   const Output tidied = run({.program = "git",
                              .arguments = {"gc", "--quiet", "--prune=now"},

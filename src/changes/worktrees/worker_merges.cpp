@@ -5,6 +5,7 @@
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
 #include "base/files/read_file.h"
+#include "base/git/files_back.h"
 #include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/git/worktree_list.h"
@@ -224,6 +225,7 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
   std::error_code error;
   const fs::path tree = fs::canonical(*filled(noted.path), error);
   if (error) return "";
+  bring_files_back(tree);  // else all would count as deleted
   const std::string start = start_of(tree, noted.branch.value_or("")).commit;
   return without_others(noted.session.value_or(""), tree,
                         was_seen || start.empty() ? "HEAD" : start);
@@ -414,6 +416,7 @@ void WorkerWorktrees::discard(const NotedWorktree& noted) {
   const auto turn = lock(tree.root);
   if (is_for_worker(noted, tree)) tree.branch = *filled(noted.branch);
   check_branch(noted, tree);
+  const LockedFiles alone = lock_for_git(tree.path, true);  // its files may just be coming back
   remove_with_branch(tree.root, tree.path, tree.branch);
 }
 

@@ -168,25 +168,19 @@ void add_links(const Places& at) {
 // The settings of the repository, with the files that they include named from elsewhere.
 std::string shared_settings(const fs::path& shared) {
   const std::string text = read_file(shared / "config", kLargest).value_or("");
-  if (to_lower(text).find("[include") == text.npos) return text;
   std::string all;
   bool includes = false;
-  for (const std::string_view line : split_lines(text)) {
-    const std::string_view plain = trim(line);
-    if (plain.starts_with('[')) includes = to_lower(plain).starts_with("[include");
-    const std::size_t equals = plain.find('=');
-    std::string_view value = equals == plain.npos ? "" : trim(plain.substr(equals + 1));
-    const bool is_quoted = value.starts_with('"');
-    if (is_quoted) value.remove_prefix(1);
-    const bool is_path = includes && equals != plain.npos &&
-                         equal_ignoring_case(trim(plain.substr(0, equals)), "path");
-    if (is_path && !value.empty() && std::string_view("/~%").find(value[0]) == value.npos) {
-      all.append("\tpath = ").append(is_quoted ? "\"" : "").append(shared.native());
-      all.append("/").append(value);
-    } else {
-      all += line;
+  for (const std::string_view it : split_lines(text)) {
+    std::string line(it);
+    const std::string plain = to_lower(trim(line));
+    const bool is_section = plain.starts_with('[');
+    if (is_section) includes = plain.starts_with("[include");
+    const std::size_t value = line.find_first_not_of(" \t\"", line.find('=') + 1);
+    const bool is_path = includes && !is_section && plain.starts_with("path") && value != line.npos;
+    if (is_path && std::string_view("/~%").find(line[value]) == std::string_view::npos) {
+      line.insert(value, shared.native() + "/");
     }
-    all += '\n';
+    all += line + "\n";
   }
   return all;
 }

@@ -138,18 +138,13 @@ void find_newest_parked(const fs::path& shared) {
     const Parked parked = parked_by(shared / "logs/refs/stash");
     return parked.empty() ? std::nullopt : std::optional(parked_commit(parked.back()));
   };
-  const auto known = [&] {
-    const auto loose = readable_file(shared / "refs/stash");
-    if (loose && !is_blank(*loose)) return std::string(trim(*loose));
-    return std::string(
-        trim(run_git(shared, {"rev-parse", "--verify", "--quiet", "refs/stash"}).text));
-  };
   const auto last = newest();
-  if (!last || known() == *last) return;
-  write_reference(shared / "refs/stash", [&]() -> std::optional<std::string> {
-    const auto now = newest();
-    return now && known() != *now ? now : std::nullopt;
-  });
+  std::string known(trim(readable_file(shared / "refs/stash").value_or("")));
+  if (last && known.empty()) {
+    known = trim(run_git(shared, {"rev-parse", "--verify", "--quiet", "refs/stash"}).text);
+  }
+  if (!last || known == *last) return;
+  write_reference(shared / "refs/stash", newest);
 }
 
 Parked parked_now(const Parked& entries) {

@@ -44,7 +44,7 @@ void bring_files_back(const fs::path& top) {
   const auto tree = git_around(top);
   if (!tree || !has_no_files(*tree)) return;
   const LockedFiles alone = lock_for_git(top, true);
-  if (!has_no_files(*tree)) return;  // somebody else was quicker
+  if (!has_no_files(*tree)) return;             // somebody else was quicker
   const TemporaryDirectory scratch(tree->own);  // on the same disk
   const fs::path files = scratch / "files";
   fs::create_directory(files);

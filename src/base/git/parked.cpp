@@ -187,8 +187,9 @@ void mend_spared(const fs::path& directory) {
   const auto at = references_of(directory);
   if (!at || !fs::exists(*at / "logs/refs/brask")) return;
   attempt("git", "\"git gc\" may complain in " + directory.string(), [&] {
-    const std::string all = git_bytes(directory, {"for-each-ref", "--format=%(objecttype) %(refname)",
-                                                  "refs/brask/checkpoints/*/parked"});
+    const std::string all = git_bytes(
+        directory,
+        {"for-each-ref", "--format=%(objecttype) %(refname)", "refs/brask/checkpoints/*/parked"});
     for (std::string_view line : split_lines(all)) {
       if (take_until(' ', line) == "tree") lead_to_commit(directory, std::string(line));
     }

@@ -133,6 +133,23 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   return std::string(trim(output.text));
 }
 
+// Where a worker has begun, if the target lacks that commit: the user has removed it, such as by an
+// amendment or a rebase, and nobody brings it back. Empty otherwise.
+std::string removed_start(const std::string& project, const std::string& branch,
+                          const std::string& source, const std::string& target) {
+  const std::string start = start_of(project, branch).commit;
+  // He may have taken over later ones, which git knows by the log of the target.
+  const Output known = try_git(project, {"merge-base", "--fork-point", target, source});
+  if (known.status.code > 1) return "";  // there is no such branch yet
+  std::string later(trim(known.text));
+  // Of an approval that he has undone, and wants again, it is the source.
+  if (later == start || later == source) later.clear();
+  for (const std::string& commit : {later, start}) {
+    if (!commit.empty() && !has_commit(project, target, commit)) return commit;
+  }
+  return "";
+}
+
 }  // namespace
 
 std::vector<std::string> empty_links(const std::string& worktree) {
@@ -158,9 +175,7 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   refuse_open_conflicts(path);
   std::vector<std::string> add = {"add", "-A"};
   // A new file may lie outside of what the user has checked out.
-  if (try_git(path, {"config", "--type=bool", "--get", "core.sparseCheckout"}).text == "true\n") {
-    add.emplace_back("--sparse");
-  }
+  if (PanelGit(path).may_be_sparse()) add.emplace_back("--sparse");
   add.insert(add.end(), {"--", ":(top)"});
   for (const std::string& inner : inner_repositories(path)) {
     add.push_back(":(top,exclude,literal)" + inner);
@@ -184,8 +199,11 @@ std::string tell_about_note(const std::string& project, const std::string& refus
   return refusal + "\nA note that is given with the approval becomes the message of the commit.";
 }
 
-Removed came_along(const std::string& project, const std::string& source, const std::string& start,
+Removed came_along(const std::string& project, const std::string& branch, const std::string& source,
                    const std::string& target) {
+  Removed removed{removed_start(project, branch, source, target)};
+  const std::string& start = removed.start;
+  if (start.empty()) return removed;
   const auto commits_of = [&](const std::string& tip) {
     // A rebase or an amendment leaves as it is by whom a commit was written, and when.
     return read_log(PanelGit(project), "Git can't list commits", {"%an%n%ae%n%at%n%s", "%H", "%B"},
@@ -193,12 +211,11 @@ Removed came_along(const std::string& project, const std::string& source, const 
   };
   const auto all = commits_of(start);
   std::string last = has_commit(project, source, start) ? start : "";
-  Removed removed;
   for (const auto& it : commits_of(source)) {
     const auto same =
         std::ranges::find_if(all, [&](const auto& other) { return other[0] == it[0]; });
     if (same == all.end()) {
-      removed.message = it[2] + (removed.message.empty() ? "" : "\n") + removed.message;
+      removed.message.append(removed.message.empty() ? "" : "\n").append(it[2]);
     } else if (last.empty()) {
       last = (*same)[1];
     }

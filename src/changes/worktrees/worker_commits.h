@@ -25,13 +25,14 @@ std::vector<std::string> empty_links(const std::string& worktree);
 std::string sign_off(const std::string& project, const std::string& source,
                      const std::string& target, const std::optional<std::string>& note);
 
-// What came along with a worker's branch of commits that the user has removed since: `start`, on
-// which the worker began, or some before that, also if a rebase has made them anew.
+// What came along with a worker's branch of commits that the user has removed since: the one where
+// the worker began, or some before that, also if a rebase has made them anew.
 struct Removed {
-  std::string tree;     // the branch without the worker's own work; empty when nothing came along
-  std::string message;  // all that he has said of that work
+  std::string start;         // where he began; empty when the target has it
+  std::string tree = {};     // the branch without his own work; empty when nothing came along
+  std::string message = {};  // what he has said of that, the last first
 };
-Removed came_along(const std::string& project, const std::string& source, const std::string& start,
+Removed came_along(const std::string& project, const std::string& branch, const std::string& source,
                    const std::string& target);
 
 // That work as one commit on another, so nothing that was removed comes back.

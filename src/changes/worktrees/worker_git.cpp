@@ -103,8 +103,9 @@ void remove_with_branch(const std::string& root, const std::string& path,
   const std::string ref = "refs/heads/" + branch;
   const Output found = try_git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
   if (found.text != ref + "\n") return;
-  or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch),
-         [&] { git(root, {"branch", "-D", "--", branch}, kChanges); });
+  or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch), [&] {
+    git(root, {"branch", "-D", "--", branch}, kChanges);
+  });
 }
 
 std::vector<std::string> conflicting_files(const std::string& directory) {

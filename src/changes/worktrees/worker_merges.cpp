@@ -52,23 +52,6 @@ std::optional<std::string> foreign_start(const std::string& project, const std::
   return ref;
 }
 
-// Where a worker has begun, if the target lacks that commit: the user has removed it, such as by an
-// amendment or a rebase, and nobody brings it back. Empty otherwise.
-std::string removed_start(const std::string& project, const std::string& branch,
-                          const std::string& source, const std::string& target) {
-  const std::string start = start_of(project, branch).commit;
-  // He may have taken over later ones, which git knows by the log of the target.
-  const Output known = try_git(project, {"merge-base", "--fork-point", target, source});
-  if (known.status.code > 1) return "";  // there is no such branch yet
-  std::string later(trim(known.text));
-  // Of an approval that he has undone, and wants again, it is the source.
-  if (later == start || later == source) later.clear();
-  for (const std::string& commit : {later, start}) {
-    if (!commit.empty() && !has_commit(project, target, commit)) return commit;
-  }
-  return "";
-}
-
 // Empty when the project is on no branch.
 std::string target_of(const std::string& project, const std::string& branch,
                       const std::string& source) {
@@ -297,13 +280,13 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
             fill_in("The branch {} rests on commits that {} lacks; rebase it before approving",
                     branch, branch_name(target))};
   }
-  const std::string start = removed_start(project, branch, source, target), tip = source;
-  const Removed removed = start.empty() ? Removed() : came_along(project, source, start, target);
+  const std::string tip = source;
+  const Removed removed = came_along(project, branch, source, target);
   if (!removed.tree.empty()) {
     const MovedWork moved = move_work(project, source, removed, commit_of(project, target));
     if (!moved.conflicts.empty()) {
       MergeOutcome outcome = conflict(moved.conflicts);
-      outcome.removed_start = start;
+      outcome.removed_start = removed.start;
       return outcome;
     }
     source = moved.commit;
@@ -460,9 +443,7 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
   if (!project || !path) throw Failure(kUnverified);
   const std::string branch = filled(noted.branch).value_or(""), source = commit_of(*path, "HEAD"),
                     target = target_of(*project, branch, source),
-                    start = removed_start(*project, branch, source, target),
-                    before =
-                        start.empty() ? "" : came_along(*project, source, start, target).tree;
+                    before = came_along(*project, branch, source, target).tree;
   auto all = worktree_differences(*path, !before.empty()  ? before
                                          : target.empty() ? commit_of(*project, "HEAD")
                                                           : target);

@@ -165,8 +165,4 @@ bool has_unsaved_work(const std::string& worktree) {
           has_loose_commits(worktree) || std::ranges::any_of(submodules_of(worktree), has_work));
 }
 
-Output remove_unused_worktree(const std::string& root, const std::string& worktree) {
-  return remove_worktree(root, worktree, submodules_of(worktree).empty() ? Force::no : Force::yes);
-}
-
 }  // namespace brask

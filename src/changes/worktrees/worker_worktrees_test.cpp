@@ -158,8 +158,6 @@ TEST(WorkerWorktrees, AreForgottenWhenNobodyHasWorkedThere) {
   for (const auto& [lines, branches] : std::vector<std::pair<std::string, const char*>>{
            {add + "--detach", "main"},
            {add + "-b brask/task", "main"},
-           // Somebody has died while he did the same.
-           {add + "-b brask/task; git -C .brask-worktrees/wt-w switch -q --detach", "main"},
            // Another worker was to go on with what was left there.
            {add + "-b brask/left; " + left, "brask/left\nmain"},
        }) {

@@ -60,7 +60,7 @@ class Planner {
 
   RestorePlan plan() {
     for (const FilePast& past : pasts_) {
-      for (const std::uint64_t at_ms : past.beside) plan_.beside.push_back({past.path(), at_ms});
+      std::ranges::copy(past.beside, std::back_inserter(plan_.beside));
     }
     follow_lost();
     for (const FilePast& past : pasts_) {

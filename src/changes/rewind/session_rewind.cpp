@@ -248,12 +248,7 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
 std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
                                         const std::vector<ChangeBeside>& changes,
                                         const RetiredWork& work) {
-  std::vector<TurnStep> commands;
-  for (const RetiredWork::Span& it : work.unseen) {
-    commands.push_back(
-        {.begun_at_ms = it.begin, .ended_at_ms = it.end, .was_stopped = it.was_stopped});
-  }
-  std::vector<std::string> names = perhaps_his(changes, commands);
+  std::vector<std::string> names = perhaps_his(changes, work.unseen);
   std::erase_if(names, [&](const auto& path) { return std::ranges::count(files, path) == 0; });
   std::ranges::stable_partition(names, [&](const auto& path) { return work.edits.contains(path); });
   return names;

@@ -60,12 +60,6 @@ std::string keep_tree(const fs::path& workspace, const std::string& session_id,
   return tree;
 }
 
-void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
-                   const std::string& name) {
-  if (add_ref(ref_name(session_id, name), snapshot)) return;
-  throw Failure("A checkpoint of " + snapshot.workspace_path + " is gone");
-}
-
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
   std::map<std::string, std::set<std::string>> refs;  // by where they are
   for (const CheckpointSnapshot& it : snapshots) {

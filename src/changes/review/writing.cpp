@@ -263,7 +263,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   std::vector<fs::path> gone;
   for (const auto& [place, found] : found_) {
     if (by_.tool != "Delete" || !found.named || found.state.exists) continue;
-    std::ranges::move(recording_->folder_before_turn(by_, place), std::back_inserter(gone));
+    std::ranges::move(recording_->folder_before_turn(place), std::back_inserter(gone));
   }
   for (const fs::path& file : gone) name(file);
   // What the files held at the beginning of the turn git has to tell, which takes a while. The

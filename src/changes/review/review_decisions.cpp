@@ -530,7 +530,11 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     rejected.has_whole |= rejected.remarks.size() == said;
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
-  rejected.perhaps_his = perhaps_his(beside, noted.steps);
+  std::vector<ToolSpan> tools;
+  for (const TurnStep& it : noted.steps) {
+    if (!it.file_path) tools.push_back(it.span());
+  }
+  rejected.perhaps_his = perhaps_his(beside, tools);
   note_taken_back(noted, review, files, begun_at_ms);
   park_again(noted, review, files, rejected);
   std::vector<std::string> turns;

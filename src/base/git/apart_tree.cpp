@@ -188,11 +188,13 @@ std::string shared_settings(const fs::path& shared) {
 // Brings the settings of the tree up to date with the shared ones. Both may have changed since.
 void follow_settings(const Places& at) {
   const std::string now = shared_settings(at.shared);
-  if (read_file(at.known_settings, kLargest) == now && fs::exists(at.settings)) return;
+  const auto known = read_file(at.known_settings, kLargest);
+  const bool has_any = known && fs::exists(at.settings);
+  if (has_any && *known == now) return;
   std::string settings = std::string(kOwnSettings) + now;
   const fs::path fresh = at.apart / "config.new";
   // They may have a login in them.
-  if (fs::exists(at.settings)) {
+  if (has_any) {
     replace_file(fresh, now, {kOwnerOnly});
     settings = git_bytes(
         at.shared, {"merge-file", "-p", "--union", "--", fresh, at.known_settings, at.settings});
@@ -289,6 +291,7 @@ void set_apart(const fs::path& top) {
     // In place, since others lock this file. Who reads only its former length gets the former path.
     // With an empty one after a power cut git would refuse the whole repository.
     const Descriptor file(::open(common.c_str(), O_WRONLY | O_CLOEXEC));
+    if (!file) throw Failure("Can't write " + common.string());
     write_all(file.get(), at.apart.lexically_relative(at.own).native() + "\n");
   }
   hide_links(at);

@@ -25,8 +25,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string below(const std::string& entry) { return entry.substr(0, entry.find(' ')); }
-
 // A tree that is set apart has a line there that names no commit.
 bool is_parked(const std::string& entry) {
   return parked_commit(entry).find_first_not_of('0') != std::string::npos;
@@ -210,7 +208,8 @@ Parked park_again(const fs::path& directory, const Parked& entries) {
   change_log(directory, [&](Parked& all) {
     for (const std::string& it : gone) {
       if (std::ranges::count(all, parked_commit(it), parked_commit) > 0) continue;
-      auto place = std::ranges::find(all, below(it), parked_commit);
+      // Each begins with the commit below it.
+      auto place = std::ranges::find(all, it.substr(0, it.find(' ')), parked_commit);
       place = place != all.end() && is_parked(*place)
                   ? place + 1
                   : std::ranges::find_if(all, [&](const std::string& other) {

@@ -94,6 +94,8 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     // Git ends behind our back, and may still write for a moment.
     for (int tries = 50; !was_there && remove_worktree(root, path) && tries > 0; --tries) {
       sleep_for(std::chrono::milliseconds(100));
+      std::error_code is_in_use;
+      fs::remove_all(path, is_in_use);
     }
     throw;
   }

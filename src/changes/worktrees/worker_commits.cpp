@@ -53,13 +53,6 @@ void refuse_open_conflicts(const std::string& worktree) {
   }
 }
 
-void remove_empty_links(const std::string& worktree) {
-  std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
-  const auto links = empty_links(worktree);
-  for (const std::string& path : links) arguments.push_back(":(top,literal)" + path);
-  if (!links.empty()) git(worktree, std::move(arguments), kChanges);
-}
-
 bool is_rebasing(const std::string& worktree) {
   const auto git = git_directories(worktree);
   return git && git->under_way().contains("rebase");
@@ -181,7 +174,9 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
     add.push_back(":(top,exclude,literal)" + inner);
   }
   git(path, std::move(add), kWritesFiles);
-  remove_empty_links(path);
+  if (const auto links = empty_links(path); !links.empty()) {
+    git(path, {"rm", "--cached", "--quiet"}, {.changes = true, .paths = links});
+  }
   finish_rebase(path);
   if (git(path, {"diff", "--cached", "--name-only"}).empty()) return false;
   const Output output = try_git(
@@ -202,15 +197,14 @@ std::string tell_about_note(const std::string& project, const std::string& refus
 Removed came_along(const std::string& project, const std::string& branch, const std::string& source,
                    const std::string& target) {
   Removed removed{removed_start(project, branch, source, target)};
-  const std::string& start = removed.start;
-  if (start.empty()) return removed;
+  if (removed.start.empty()) return removed;
   const auto commits_of = [&](const std::string& tip) {
     // A rebase or an amendment leaves as it is by whom a commit was written, and when.
     return read_log(PanelGit(project), "Git can't list commits", {"%an%n%ae%n%at%n%s", "%H", "%B"},
                     {"--no-merges", "--topo-order", tip, "--not", target});
   };
-  const auto all = commits_of(start);
-  std::string last = has_commit(project, source, start) ? start : "";
+  const auto all = commits_of(removed.start);
+  std::string last = has_commit(project, source, removed.start) ? removed.start : "";
   for (const auto& it : commits_of(source)) {
     const auto same =
         std::ranges::find_if(all, [&](const auto& other) { return other[0] == it[0]; });

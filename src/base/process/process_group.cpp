@@ -175,6 +175,15 @@ bool has_orphan(pid_t session) {
 
 bool has_living_member(pid_t session) { return !living_members(session).empty(); }
 
+std::string work_of(pid_t session) {
+  std::string times;
+  for (const auto& [id, status] : living_members(session)) {
+    if (status.state != 'S') return "";
+    times += readable_file("/proc/" + std::to_string(id) + "/schedstat").value_or("");
+  }
+  return times;
+}
+
 void signal_later_groups(pid_t session, int signal) {
   std::set<pid_t> signalled = {session};
   // What was made while we looked is there at the next look.

@@ -4,9 +4,9 @@
 #include <string_view>
 
 #include "base/files/read_file.h"
-#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"

@@ -48,7 +48,7 @@ std::vector<std::string> unknown_in_the_way(const std::string& top, std::string_
     if (it.mode == "160000") {
       const auto inner = named_directories(root / path);
       const bool is_there = inner && inner->top == root / path;
-      if (is_there && strange_part(*inner)) add_once(names, to_utf8(path));
+      if (is_there && strange_part(inner->top)) add_once(names, to_utf8(path));
       continue;
     }
     if (it.old_mode != it.kNone) continue;

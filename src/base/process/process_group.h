@@ -6,8 +6,10 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -31,7 +33,12 @@ void signal_later_groups(pid_t session, int signal);
 // the session of the program that was started with it.
 void kill_writers_to(int file, int signal = SIGKILL);
 
-// Every process that has that variable in the environment it was started with, the oldest first.
+// The files below a folder, which has no links in its path, that another process has open for
+// writing, as far as the user may know that.
+std::set<std::filesystem::path> files_being_written(const std::filesystem::path& folder);
+
+// Every process that has that variable in the environment it was started with, the oldest first: a
+// program and whatever it has started, also in other sessions.
 struct MarkedProcess {
   pid_t id = 0;
   pid_t session = 0;
@@ -39,10 +46,6 @@ struct MarkedProcess {
   std::int64_t started_at = 0;  // Unix time in seconds
 };
 std::vector<MarkedProcess> processes_with(const std::string& variable);
-
-// Kills every process that has that variable in the environment it was started with: a program and
-// whatever it has started, also in other sessions.
-void kill_those_with(const std::string& variable, const std::string& value);
 
 // Asks all processes to end that have the variable and are meant, and kills what is still there
 // after `kTidyUp`. Returns when they have ended. Says since when the oldest has run, in Unix

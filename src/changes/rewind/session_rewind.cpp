@@ -17,7 +17,7 @@
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
-#include "base/process/open_files.h"
+#include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"

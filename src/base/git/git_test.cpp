@@ -110,13 +110,17 @@ TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
 
 TEST(RunGit, WaitsForNoPipe) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  std::vector<Task<>> looks;
   for (const char* name : {".git/HEAD", ".git/info/exclude", ".gitignore", "inside/.gitignore"}) {
-    const TestRepository repository;
-    repository.write("inside/file", "");
-    fs::remove(repository / name);
-    ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
-    EXPECT_THROW(run_git(repository.path(), {"status"}), TimedOut) << name;
+    looks.push_back(spawn([name] {
+      const TestRepository repository;
+      repository.write("inside/file", "");
+      fs::remove(repository / name);
+      ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
+      EXPECT_THROW(run_git(repository.path(), {"status"}), TimedOut) << name;
+    }));
   }
+  for (Task<>& look : looks) look.join();
 }
 
 TEST(RunGit, EndsWithItsTimeOrItsTaskAndLeavesNoLock) {

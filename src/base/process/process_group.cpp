@@ -181,9 +181,11 @@ bool has_living_member(pid_t session) { return !living_members(session).empty();
 
 std::string work_of(pid_t session) {
   std::string times;
-  for (const auto& [id, status] : living_members(session)) {
-    if (status.state != 'S') return "";
-    times += readable_file("/proc/" + std::to_string(id) + "/schedstat").value_or("");
+  for (const auto& [id, first] : living_members(session)) {
+    for (const auto& thread : entries_in("/proc/" + std::to_string(id) + "/task")) {
+      if (const auto now = status_of(thread); now && now->state != 'S') return "";
+      times += readable_file(thread / "schedstat").value_or("");
+    }
   }
   return times;
 }

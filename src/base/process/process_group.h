@@ -21,8 +21,8 @@ bool has_living_member(pid_t session);
 // started it is gone.
 bool has_orphan(pid_t session);
 
-// How long each process of a session has worked. It stays the same as long as all of them wait for
-// something else than a disk; else it's empty.
+// How long each thread of a session has worked. That stays the same as long as all of them wait for
+// something else than a disk; it's empty when one doesn't.
 std::string work_of(pid_t session);
 
 // Signals the groups that were made in a session, as "timeout" and shells with job control

@@ -19,18 +19,16 @@ namespace {
 // throws away what comes there.
 constexpr const char* kReader = "read -r end; cat <&1 >/dev/null & exec cat <&2 >/dev/null";
 
-// Its outputs are the locked files. Nobody may be there to notice the end of the program, or to say
-// which one it is.
+// Its outputs are the locked files. Nobody may be there to notice the end of the program.
 constexpr const char* kKeeperOfLocks = R"(
-read -r program || exit
 read -r end
-while read -r state <"/proc/$program/stat"; do
+while read -r state <"/proc/$0/stat"; do
   case $state in *") "[XZ]*) exit ;; esac
   sleep 0.2
 done 2>/dev/null
 )";
 
-// The program begins when the heirs know it, and never when we are gone by then: it would work
+// The program begins when the heirs are there, and never when we are gone by then: it would work
 // without its locks.
 constexpr const char* kBegin = R"(read -r now && exec "$0" "$@" </dev/null)";
 
@@ -54,7 +52,7 @@ Output run_to_its_end(Command command, const RunLimits& limits, const LockedFile
   std::vector<Child> heirs;  // who do what is left to do when we are gone
   const auto add_heir = [&](const char* script, const Descriptor& output, const Descriptor& more) {
     heirs.emplace_back(Command{.program = "/bin/sh",
-                               .arguments = {"-c", script},
+                               .arguments = {"-c", script, std::to_string(child.id())},
                                .directory = "/",
                                .pipe_input = true,
                                .write_to = output.get(),
@@ -64,7 +62,6 @@ Output run_to_its_end(Command command, const RunLimits& limits, const LockedFile
   if (locked && !locked->empty()) {
     add_heir(kKeeperOfLocks, locked->front().file, locked->back().file);
     keep_locks(locked, heirs.back());
-    write_all(heirs.back().input.get(), std::to_string(child.id()) + "\n");
   }
   // The last thing that can fail: from here on it would end half-way.
   write_all(child.input.get(), "\n");

@@ -162,7 +162,8 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
   const bool may_lack_files =
       place.repository &&
-      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
+      readable_file(place.shared() / "config", 1 << 20).value_or("").find("promisor") !=
+          std::string::npos;
   const bool is_bidden = options.changes || (options.fetches && may_lack_files);
   if (place.repository) {
     if (is_bidden || !Cage::exists()) refuse_links(place.shared());

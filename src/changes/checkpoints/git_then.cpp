@@ -56,7 +56,7 @@ std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapsho
            .status.success()) {
     // It may be the same branch, which has got another name.
     const fs::path logs = git->shared / "logs/refs/heads";
-    const auto log = now.git_branch ? read_file(logs / *now.git_branch) : std::nullopt;
+    const auto log = now.git_branch ? readable_file(logs / *now.git_branch) : std::nullopt;
     if (log && log->find("renamed refs/heads/" + before + " to ") != log->npos) return "";
     way_back = fill_in(" by \"git switch -c {} {}\"", before, *then.git_head);
   }

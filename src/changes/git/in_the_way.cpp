@@ -32,7 +32,7 @@ std::string coming_text(const std::string& top, const RawChange& file) {
 std::optional<std::string> text_at(const fs::path& path) {
   const auto type = type_of(path);
   if (type == fs::file_type::symlink) return fs::read_symlink(path);
-  return type == fs::file_type::regular ? read_file(path) : std::nullopt;
+  return type == fs::file_type::regular ? readable_file(path) : std::nullopt;
 }
 
 }  // namespace

@@ -23,16 +23,17 @@ inline constexpr std::string_view kBroughtByProject =
 // Made for one look at a project.
 class ProjectFiles {
  public:
-  static constexpr std::size_t kLargest = 4 * 1024 * 1024;  // of one file
-  static constexpr std::size_t kMost = 4 * kLargest;        // of all together
+  static constexpr std::size_t kLargest = 4 * 1024 * 1024;  // of one
+  // Of all that the project brings: none of it is read after that.
+  static constexpr std::size_t kMost = 4 * kLargest;
 
   // The user's own files beside them may be links to wherever he keeps them.
   explicit ProjectFiles(std::optional<std::filesystem::path> project)
       : project_(std::move(project)) {}
 
   // Nothing when there is no such file, and also, with a warning in the log, when it is no regular
-  // one, is too large, alone or with those that were read before, isn't in UTF-8, or leads to keys
-  // and passwords, or from the project to what the user hides at home. `is_in_other_encoding`
+  // one, is too large, isn't in UTF-8, or leads to keys and passwords, or from the project to what
+  // the user hides at home. `is_in_other_encoding`
   // becomes true for one that its owner has to save anew.
   std::optional<std::string> read(const std::filesystem::path& path,
                                   bool* is_in_other_encoding = nullptr) const;
@@ -47,7 +48,7 @@ class ProjectFiles {
   bool leads_to_hidden(const std::filesystem::path& path) const;
 
   const std::optional<std::filesystem::path> project_;
-  mutable std::atomic<std::size_t> was_read_ = 0;
+  mutable std::atomic<std::size_t> read_ = 0;
   const SecretPlaces secrets_{{}, SecretPlaces::Keys::users_too};
 };
 

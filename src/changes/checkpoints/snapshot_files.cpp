@@ -143,7 +143,7 @@ FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths path
   const TemporaryDirectory folder;
   FileStates states = files_of_then(snapshot, std::move(paths), folder.path()).states;
   for (auto& [path, it] : states) {
-    if (!it.stored_at.empty()) it.content = read_file(std::exchange(it.stored_at, {}));
+    if (!it.stored_at.empty()) it.content = read_file(std::exchange(it.stored_at, {}), kAnySize);
   }
   return states;
 }

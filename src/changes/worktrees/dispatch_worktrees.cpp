@@ -98,10 +98,9 @@ std::string checkout_of(const std::string& path) {
     return std::string(trim(git_text(path, {"rev-parse", "--show-toplevel"})));
   } catch (const GitError& error) {
     if (error.kind != GitError::repository_untrusted) throw;
-    const std::string& repository = error.about.empty() ? path : error.about;
     throw Failure(
         fill_in("Git refuses '{}': the repository is owned by another user. Run `{}` and try again",
-                repository, manual_trust_command(repository)));
+                error.about, manual_trust_command(error.about)));
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files/change_time.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -9,13 +10,11 @@
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "base/text/trim.h"
-#include "changes/checkpoints/checkpoint_store.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
-#include "changes/review/review_store.h"
-#include "changes/review/turn_steps.h"
 
 namespace brask {
 
@@ -138,25 +137,42 @@ FileState state_of(std::string_view entry, const std::optional<std::string_view>
   return state;
 }
 
-// The index at a moment of a turn.
-struct StagedThen {
-  std::string turn;
-  CheckpointSnapshot snapshot;
-  Staged staged = {};
-  std::set<std::string> apart = {};  // files that had another text
-
-  StagedThen(std::string turn_id, CheckpointSnapshot then)
-      : turn(std::move(turn_id)), snapshot(std::move(then)) {
-    for (const CheckpointFileRecord& it : snapshot.files) {
-      if (!it.in_index().empty()) staged.emplace(it.path, it.in_index());
-      if (it.staged && staged_id(it) != it.blob_oid.value_or("")) apart.insert(it.path);
-    }
-  }
-};
-
 std::string entry_in(const Staged& staged, std::string_view path) {
   const auto found = staged.find(path);
   return found == staged.end() ? "" : found->second;
+}
+
+// The files that commits have changed since, or in which they have settled a conflict.
+FilePaths committed_since(const CheckpointSnapshot& then, const Index& index) {
+  FilePaths files;
+  if (!then.git_head || then.git_head == index.head) return files;
+  const std::string names = git_bytes(
+      index.top,
+      {"diff-tree", "-r", "-z", "--name-only", "--no-renames", *then.git_head, index.head, "--"});
+  for (const std::string_view path : split_records(names)) files.emplace(path);
+  for (const CheckpointFileRecord& it : then.files) {
+    if (it.in_conflict) files.insert(it.path);
+  }
+  return files;
+}
+
+// Gives the project's git those texts that it has forgotten. The index stays as it is.
+void give_back_texts(const Index& index, const std::string& store, const Staged& wanted) {
+  std::string all, stream;
+  for (const auto& [path, entry] : wanted) {
+    if (has_text(entry)) all.append(id_of(entry)) += '\n';
+  }
+  if (all.empty()) return;
+  const auto ids = forgotten(index.top, all);
+  if (ids.empty()) return;
+  const Blobs texts(store, {ids.begin(), ids.end()});
+  for (const auto& text : texts.texts()) {
+    if (!text) continue;
+    stream += "blob\n";
+    add_data(stream, *text);
+  }
+  git_in(index.top, {"fast-import", "--quiet", "--done"},
+         {.changes = true, .input = stream + "done\n"});
 }
 
 }  // namespace
@@ -204,74 +220,127 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
 
 std::string Index::of(std::string_view path) const { return entry_in(staged, path); }
 
-Staged staged_before(const OpenReview& review, const std::string& session_id,
-                     const std::vector<std::string>& turns, const std::vector<TurnSteps>& steps,
-                     const Index& index, const MeantStaging& is_meant, EditsOfFiles& edits) {
-  Staged before;
-  const CheckpointStore* const checkpoints = review.checkpoints();
-  if (!checkpoints) return before;
-  std::vector<StagedThen> moments;
-  const auto add = [&](const std::string& turn, CheckpointSnapshot then) {
-    if (then.workspace_path == index.top) moments.emplace_back(turn, std::move(then));
-  };
-  for (const std::string& turn : turns) {
-    for (const auto boundary :
-         {TurnCheckpointBoundary::before_turn, TurnCheckpointBoundary::after_turn}) {
-      auto then = checkpoints->at_turn(session_id, turn, boundary);
-      if (!then) break;
-      add(turn, *std::move(then));
-    }
-  }
-  const auto is_same = [&](const StagedThen& it) { return it.staged == index.staged; };
-  if (!std::ranges::all_of(moments, is_same)) {
-    for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session_id)) {
-      if (std::ranges::count(turns, it.turn_id) > 0) add(it.turn_id, std::move(it.snapshot));
-    }
-  }
-  std::ranges::stable_sort(moments, {},
-                           [](const StagedThen& it) { return it.snapshot.captured_at_ms; });
+void add_claim(std::vector<Stager>& all, const TurnStep& step, const fs::path& file) {
+  if (step.after != step.before || step.after.empty()) return;
+  all.push_back({{step.begun_at_ms, step.begun_at_ms, file}, {}, false, true});
+}
 
-  const auto ran_alone = [&](const fs::path& file, std::uint64_t from, std::uint64_t to) {
-    const auto ran = [&](const TurnStep& it) { return it.may_have_written(file, from, to); };
-    return review.steps_of_others(steps, session_id, file, from, to).empty() &&
-           std::ranges::all_of(steps, [&](const TurnSteps& it) {
-             return std::ranges::any_of(it.steps, ran) == (it.session_id == session_id);
-           });
-  };
+StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
+                       const std::vector<Stager>& stagers, EditsOfFiles& edits) {
+  StagedThen then;
+  if (moments.empty()) return then;
+  using Records = std::map<std::string_view, const CheckpointFileRecord*>;
+  std::vector<Records> seen;  // null is what was left out
   std::set<std::string> paths;
-  for (const StagedThen& moment : moments) {
-    for (const auto& [path, entry] : moment.staged) paths.insert(path);
-  }
-  std::vector<std::set<fs::path>> again(moments.size());  // what is staged as it was at each
-  for (const std::string& path : paths) {
-    std::string now = index.of(path);
-    // Somebody may have staged the same again since.
-    const bool is_others = std::ranges::any_of(
-        review.steps_of_others(steps, session_id, index.top / path,
-                               moments.back().snapshot.captured_at_ms),
-        [](const TurnStep& it) { return it.after == it.before && !it.after.empty(); });
-    for (std::size_t at = is_others ? 0 : moments.size() - 1; at > 0; --at) {
-      const StagedThen &then = moments[at], &earlier = moments[at - 1];
-      if (entry_in(then.staged, path) != now) break;
-      std::string entry = entry_in(earlier.staged, path);
-      if (entry == now) continue;
-      if (then.turn != earlier.turn || !is_meant(then.turn, path) || then.apart.contains(path) ||
-          (!entry.empty() && earlier.snapshot.git_head != index.head) ||
-          !ran_alone(index.top / path, earlier.snapshot.captured_at_ms,
-                     then.snapshot.whole_until())) {
-        break;
-      }
-      if (!entry.empty()) again[at - 1].insert(index.top / path);
-      now = before[path] = std::move(entry);
+  for (const CheckpointSnapshot& moment : moments) {
+    Records& records = seen.emplace_back();
+    for (const CheckpointFileRecord& it : moment.files) {
+      records.emplace(it.path, &it);
+      if (!it.in_index().empty()) paths.insert(it.path);
     }
-    const bool is_older =
-        moments.front().turn == turns.front() && entry_in(moments.front().staged, path) == now;
-    if (is_older && edits.contains(path)) edits[path].clear();
+    for (const CheckpointOmission& it : moment.omissions) records.emplace(it.path, nullptr);
   }
-  for (std::size_t at = 0; at < again.size(); ++at) {
-    if (!again[at].empty()) give_back_staged(moments[at].snapshot, again[at]);
+  const auto file_at = [&](std::size_t moment, const std::string& path) {
+    const auto known = seen[moment].find(path);
+    return known == seen[moment].end() ? nullptr : known->second;
+  };
+  const fs::path top = without_links(index.top), objects = git_directories(index.top)->shared;
+  const FilePaths committed = committed_since(moments.front(), index);
+  std::map<std::string_view, int> texts;  // in how many files
+  for (const auto& [path, entry] : index.staged) ++texts[id_of(entry)];
+  Records unstaged;  // files of which the index had something, and has nothing now
+  for (const std::string& path : paths) {
+    const fs::path place = top / path;
+    const std::string now = index.of(path);
+    // Whoever stages a text has git write it, or note when it was needed last.
+    const bool is_told = has_text(now) && texts[id_of(now)] == 1;
+    const std::uint64_t staged_at =
+        is_told ? change_time(object_file(objects, std::string(id_of(now)))) : 0;
+    const bool is_again =
+        staged_at > 0 && std::ranges::none_of(stagers, [&](const Stager& it) {
+          return it.when.on(place, staged_at, staged_at) && it.goes && it.goes(path);
+        });
+    std::string entry = now;
+    std::size_t next = moments.size();  // the first moment that is known to have had this
+    std::uint64_t until = now_ms() + 2 * kClockTick;  // and it was so until then at the latest
+    // Whether it has come by those whose doing goes. Nothing where nobody can tell.
+    const auto is_theirs = [&](const CheckpointSnapshot& from) -> std::optional<bool> {
+      const bool is_last = next == moments.size();
+      const std::uint64_t to = is_last ? until : moments[next].captured_at_ms;
+      const auto ran = [&](const Stager& it, std::uint64_t begin, std::uint64_t end) {
+        return it.when.on(place, begin + kClockTick + 1, end - kClockTick - 1);
+      };
+      bool have_they = false, have_others = false, is_unkept = false;
+      for (const Stager& it : stagers) {
+        if (it.is_sure && ran(it, from.whole_until(), until)) return false;
+        if (it.is_sure || !ran(it, from.whole_until(), to)) continue;
+        if (!it.goes || !it.goes(path)) {
+          have_others = true;
+        } else if (ran(it, from.captured_at_ms, to)) {
+          have_they = true;
+          is_unkept |= it.is_unkept && from.captured_at_ms < it.when.begin;
+        }
+      }
+      if (!have_they) return false;
+      // Nothing is lost with what the file has as well.
+      const CheckpointFileRecord* const left = is_last ? nullptr : file_at(next, path);
+      const bool is_in_file = left && !left->in_conflict &&
+                              (staged_id(*left).empty() || staged_id(*left) == left->blob_oid);
+      return have_others || (is_unkept && !is_in_file) ? std::nullopt : std::optional(true);
+    };
+    for (std::size_t at = next; at-- > 0;) {
+      const CheckpointSnapshot& moment = moments[at];
+      const auto known = seen[at].find(path);
+      if (known != seen[at].end() && !known->second) continue;
+      std::string earlier = known == seen[at].end() ? "" : known->second->in_index();
+      if (earlier != entry) {
+        if (is_again && entry == now && staged_at > moment.captured_at_ms) break;
+        const auto goes = is_theirs(moment);
+        if (!goes && entry == now && !now.empty()) then.unclear.insert(path);
+        if (goes != true) break;
+        if (now.empty() && !earlier.empty()) {
+          unstaged[path] = known->second;
+          if (next < seen.size() && !file_at(next, path)) then.lost.insert(path);
+        }
+        entry = std::move(earlier);
+        if (next < moments.size()) until = moments[next].captured_at_ms;
+      }
+      next = at;
+    }
+    if (next == 0 && edits.contains(path)) edits[path].clear();
+    // No commit goes back, and a file that stays in conflict isn't settled.
+    const bool stays = now.empty()
+                           ? committed.contains(path)
+                           : now == CheckpointFileRecord::kConflict && !edits.contains(path);
+    if (entry != now && !stays) then.files.emplace(path, std::move(entry));
   }
-  return before;
+  if (moments.front().store) give_back_texts(index, *moments.front().store, then.files);
+  // What the file hasn't got any more is put away since, as by "git stash".
+  std::erase_if(unstaged, [&](const auto& it) {
+    const auto& [path, file] = it;
+    return !then.files.contains(path) || digest_at(top / path) == file->sha256.value_or("");
+  });
+  std::vector<std::string> names;
+  for (const auto& [path, file] : unstaged) {
+    names.emplace_back(id_of(then.files.find(path)->second));
+    names.push_back(index.head + ":" + std::string(path));
+  }
+  const Blobs found(index.top, names);
+  const auto state = [](const auto& text) {
+    FileState it{.exists = text.has_value()};
+    it.content = text;
+    return it;
+  };
+  auto text = found.texts().begin();
+  for (const auto& [path, file] : unstaged) {
+    FileMutation staged{.after = state(*text++)};
+    staged.before = state(*text++);
+    if (has_any(look(top / path), {&staged, 1}) == false) then.files.erase(std::string(path));
+  }
+  std::erase_if(then.lost, [&](const auto& path) {
+    return !unstaged.contains(path) || then.files.contains(path);
+  });
+  return then;
 }
 
 std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Staged before,

@@ -344,23 +344,18 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
   const std::string& session = all.session.session_id;
   std::vector<CheckpointSnapshot> moments;
   if (!checkpoints) return moments;
+  std::uint64_t begin = now_ms();
   for (const std::string& turn : all.turns) {
-    for (const auto boundary :
-         {TurnCheckpointBoundary::before_turn, TurnCheckpointBoundary::after_turn}) {
-      auto then = checkpoints->at_turn(session, turn, boundary);
-      if (then && then->workspace_path == top) {
-        moments.push_back(*std::move(then));
-      } else if (boundary == TurnCheckpointBoundary::before_turn) {
-        return {};
-      }
-    }
+    auto then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::before_turn);
+    if (!then || then->workspace_path != top) return {};
+    begin = std::min(begin, then->captured_at_ms);
+    moments.push_back(*std::move(then));
+    then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::after_turn);
+    if (then && then->workspace_path == top) moments.push_back(*std::move(then));
   }
-  std::uint64_t begin =
-      std::ranges::min(moments, {}, &CheckpointSnapshot::captured_at_ms).captured_at_ms;
   for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session)) {
-    if (it.workspace_path == top && it.captured_at_ms > begin) {
-      moments.push_back(std::move(it.snapshot));
-    }
+    const bool is_meant = it.workspace_path == top && it.captured_at_ms > begin;
+    if (is_meant) moments.push_back(std::move(it.snapshot));
   }
   std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
   return moments;
@@ -387,13 +382,13 @@ std::vector<std::string> unstage_edits(const Rejection& all, const Indexes& inde
       const bool is_own = its.session_id == all.session.session_id;
       for (const TurnStep& it : its.steps) {
         if (it.file_path) {
-          if (!is_own) add_claim(stagers, it, all.review.place_of(*it.file_path));
+          const fs::path place = all.review.place_of(*it.file_path);
+          if (!is_own && it.is_claim()) stagers.push_back({{it.begun_at_ms, it.end(), place}});
           continue;
         }
         const std::string turn = it.turn_id.value_or("");
         stagers.push_back({{it.begun_at_ms, it.end(), it.directory.value_or("")}});
         if (!is_own || !all.turns.contains(turn)) continue;
-        stagers.back().is_unkept = it.is_unkept;
         stagers.back().goes = [&, turn](const std::string& path) {
           return !left.contains({turn, top / path}) &&
                  (edits.contains(path) || !open_turns.contains(turn));

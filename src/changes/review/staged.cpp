@@ -142,7 +142,7 @@ std::string entry_in(const Staged& staged, std::string_view path) {
   return found == staged.end() ? "" : found->second;
 }
 
-// The files that commits have changed since, or in which they have settled a conflict.
+// The files that commits have changed since.
 FilePaths committed_since(const CheckpointSnapshot& then, const Index& index) {
   FilePaths files;
   if (!then.git_head || then.git_head == index.head) return files;
@@ -150,10 +150,14 @@ FilePaths committed_since(const CheckpointSnapshot& then, const Index& index) {
       index.top,
       {"diff-tree", "-r", "-z", "--name-only", "--no-renames", *then.git_head, index.head, "--"});
   for (const std::string_view path : split_records(names)) files.emplace(path);
-  for (const CheckpointFileRecord& it : then.files) {
-    if (it.in_conflict) files.insert(it.path);
-  }
   return files;
+}
+
+FilePaths changed_files(const fs::path& top) {
+  const std::string names =
+      git_bytes(top, {"ls-files", "-z", "--modified", "--others", "--exclude-standard"});
+  const auto records = split_records(names);
+  return {records.begin(), records.end()};
 }
 
 // Gives the project's git those texts that it has forgotten. The index stays as it is.
@@ -220,126 +224,87 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
 
 std::string Index::of(std::string_view path) const { return entry_in(staged, path); }
 
-void add_claim(std::vector<Stager>& all, const TurnStep& step, const fs::path& file) {
-  if (step.after != step.before || step.after.empty()) return;
-  all.push_back({{step.begun_at_ms, step.begun_at_ms, file}, {}, false, true});
-}
-
 StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
                        const std::vector<Stager>& stagers, EditsOfFiles& edits) {
   StagedThen then;
   if (moments.empty()) return then;
-  using Records = std::map<std::string_view, const CheckpointFileRecord*>;
-  std::vector<Records> seen;  // null is what was left out
+  std::vector<std::map<std::string_view, const CheckpointFileRecord*>> seen;  // null if left out
   std::set<std::string> paths;
   for (const CheckpointSnapshot& moment : moments) {
-    Records& records = seen.emplace_back();
+    auto& files = seen.emplace_back();
     for (const CheckpointFileRecord& it : moment.files) {
-      records.emplace(it.path, &it);
+      files.emplace(it.path, &it);
       if (!it.in_index().empty()) paths.insert(it.path);
     }
-    for (const CheckpointOmission& it : moment.omissions) records.emplace(it.path, nullptr);
+    for (const CheckpointOmission& it : moment.omissions) files.emplace(it.path, nullptr);
   }
-  const auto file_at = [&](std::size_t moment, const std::string& path) {
-    const auto known = seen[moment].find(path);
-    return known == seen[moment].end() ? nullptr : known->second;
-  };
+  std::map<std::string_view, int> texts;  // in how many files
+  for (const auto& [path, entry] : index.staged) {
+    ++texts[id_of(entry)];
+    paths.insert(path);
+  }
   const fs::path top = without_links(index.top), objects = git_directories(index.top)->shared;
   const FilePaths committed = committed_since(moments.front(), index);
-  std::map<std::string_view, int> texts;  // in how many files
-  for (const auto& [path, entry] : index.staged) ++texts[id_of(entry)];
-  Records unstaged;  // files of which the index had something, and has nothing now
+  std::optional<FilePaths> changed;  // files that aren't as committed
   for (const std::string& path : paths) {
     const fs::path place = top / path;
     const std::string now = index.of(path);
-    // Whoever stages a text has git write it, or note when it was needed last.
-    const bool is_told = has_text(now) && texts[id_of(now)] == 1;
-    const std::uint64_t staged_at =
-        is_told ? change_time(object_file(objects, std::string(id_of(now)))) : 0;
-    const bool is_again =
-        staged_at > 0 && std::ranges::none_of(stagers, [&](const Stager& it) {
-          return it.when.on(place, staged_at, staged_at) && it.goes && it.goes(path);
-        });
+    // When others have staged it last, if anything tells: git notes when somebody needs a text.
+    std::uint64_t others_at = has_text(now) && texts[id_of(now)] == 1
+                                  ? change_time(object_file(objects, std::string(id_of(now))))
+                                  : 0;
+    for (const Stager& it : stagers) {
+      if (it.goes && it.when.on(place, others_at, others_at) && it.goes(path)) others_at = 0;
+    }
+    for (const Stager& it : stagers) {
+      if (!it.goes && it.when.folder == place) others_at = std::max(others_at, it.when.end);
+    }
     std::string entry = now;
-    std::size_t next = moments.size();  // the first moment that is known to have had this
-    std::uint64_t until = now_ms() + 2 * kClockTick;  // and it was so until then at the latest
-    // Whether it has come by those whose doing goes. Nothing where nobody can tell.
-    const auto is_theirs = [&](const CheckpointSnapshot& from) -> std::optional<bool> {
-      const bool is_last = next == moments.size();
-      const std::uint64_t to = is_last ? until : moments[next].captured_at_ms;
-      const auto ran = [&](const Stager& it, std::uint64_t begin, std::uint64_t end) {
-        return it.when.on(place, begin + kClockTick + 1, end - kClockTick - 1);
-      };
-      bool have_they = false, have_others = false, is_unkept = false;
-      for (const Stager& it : stagers) {
-        if (it.is_sure && ran(it, from.whole_until(), until)) return false;
-        if (it.is_sure || !ran(it, from.whole_until(), to)) continue;
-        if (!it.goes || !it.goes(path)) {
-          have_others = true;
-        } else if (ran(it, from.captured_at_ms, to)) {
-          have_they = true;
-          is_unkept |= it.is_unkept && from.captured_at_ms < it.when.begin;
-        }
-      }
-      if (!have_they) return false;
-      // Nothing is lost with what the file has as well.
-      const CheckpointFileRecord* const left = is_last ? nullptr : file_at(next, path);
-      const bool is_in_file = left && !left->in_conflict &&
-                              (staged_id(*left).empty() || staged_id(*left) == left->blob_oid);
-      return have_others || (is_unkept && !is_in_file) ? std::nullopt : std::optional(true);
-    };
+    const CheckpointFileRecord* file = nullptr;  // as it was when the index had that
+    bool is_lost = false;                        // the file, too, was as committed then
+    std::size_t next = moments.size();           // since then at the latest
     for (std::size_t at = next; at-- > 0;) {
-      const CheckpointSnapshot& moment = moments[at];
       const auto known = seen[at].find(path);
-      if (known != seen[at].end() && !known->second) continue;
-      std::string earlier = known == seen[at].end() ? "" : known->second->in_index();
+      const bool is_known = known != seen[at].end();
+      if (is_known && !known->second) continue;
+      std::string earlier = is_known ? known->second->in_index() : "";
       if (earlier != entry) {
-        if (is_again && entry == now && staged_at > moment.captured_at_ms) break;
-        const auto goes = is_theirs(moment);
-        if (!goes && entry == now && !now.empty()) then.unclear.insert(path);
-        if (goes != true) break;
-        if (now.empty() && !earlier.empty()) {
-          unstaged[path] = known->second;
-          if (next < seen.size() && !file_at(next, path)) then.lost.insert(path);
+        const bool is_last = next == moments.size();
+        const std::uint64_t begin = moments[at].captured_at_ms + kClockTick + 1;
+        const std::uint64_t end =
+            is_last ? now_ms() : moments[next].captured_at_ms - kClockTick - 1;
+        if (others_at > moments[at].whole_until()) break;
+        bool is_theirs = false, is_others = false;
+        for (const Stager& it : stagers) {
+          if (it.when.on(place, begin, end))
+            (it.goes && it.goes(path) ? is_theirs : is_others) = true;
         }
+        if (is_theirs && is_others && entry == now && !now.empty()) then.unclear.insert(path);
+        if (!is_theirs || is_others) break;
         entry = std::move(earlier);
-        if (next < moments.size()) until = moments[next].captured_at_ms;
+        file = is_known ? known->second : nullptr;
+        is_lost = !is_last && !seen[next].contains(path);
       }
       next = at;
     }
-    if (next == 0 && edits.contains(path)) edits[path].clear();
+    const auto gone = edits.find(path);
+    if (next == 0 && gone != edits.end()) gone->second.clear();
     // No commit goes back, and a file that stays in conflict isn't settled.
-    const bool stays = now.empty()
-                           ? committed.contains(path)
-                           : now == CheckpointFileRecord::kConflict && !edits.contains(path);
-    if (entry != now && !stays) then.files.emplace(path, std::move(entry));
+    const bool stays = now.empty() ? committed.contains(path)
+                                   : now == CheckpointFileRecord::kConflict && gone == edits.end();
+    if (entry == now || stays) continue;
+    if (now.empty()) {
+      if (!changed) changed = changed_files(index.top);
+      // What the file hasn't got any more is put away since, as by "git stash".
+      const bool has_it = has_text(entry)
+                              ? changed->contains(path) && (!is_lost || gone != edits.end())
+                              : !file->deleted || !is_there(place);
+      if (!has_it && is_lost) then.lost.insert(path);
+      if (!has_it) continue;
+    }
+    then.files.emplace(path, std::move(entry));
   }
   if (moments.front().store) give_back_texts(index, *moments.front().store, then.files);
-  // What the file hasn't got any more is put away since, as by "git stash".
-  std::erase_if(unstaged, [&](const auto& it) {
-    const auto& [path, file] = it;
-    return !then.files.contains(path) || digest_at(top / path) == file->sha256.value_or("");
-  });
-  std::vector<std::string> names;
-  for (const auto& [path, file] : unstaged) {
-    names.emplace_back(id_of(then.files.find(path)->second));
-    names.push_back(index.head + ":" + std::string(path));
-  }
-  const Blobs found(index.top, names);
-  const auto state = [](const auto& text) {
-    FileState it{.exists = text.has_value()};
-    it.content = text;
-    return it;
-  };
-  auto text = found.texts().begin();
-  for (const auto& [path, file] : unstaged) {
-    FileMutation staged{.after = state(*text++)};
-    staged.before = state(*text++);
-    if (has_any(look(top / path), {&staged, 1}) == false) then.files.erase(std::string(path));
-  }
-  std::erase_if(then.lost, [&](const auto& path) {
-    return !unstaged.contains(path) || then.files.contains(path);
-  });
   return then;
 }
 

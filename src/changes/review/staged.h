@@ -53,17 +53,12 @@ struct Index {
 
 using EditsOfFiles = std::map<std::string, std::vector<FileMutation>, std::less<>>;
 
-// Who may have staged any file meanwhile, or in a folder.
+// Who may have staged any file meanwhile, or one in a folder; or has staged one, if that is named.
 struct Stager {
   AtWork when;
   // Whether what it has staged of a file is taken back; null for others.
   std::function<bool(const std::string& path)> goes = {};
-  bool is_unkept = false;  // others may have staged files right before it, and nobody has looked
-  bool is_sure = false;    // it has staged the file that `when` names, as it was
 };
-
-// One for the file, if the step says that somebody has staged it as it was.
-void add_claim(std::vector<Stager>& all, const TurnStep& step, const std::filesystem::path& file);
 
 // What the index had of files before those whose doing goes have staged something else of them, or
 // nothing; and of which nobody can tell.

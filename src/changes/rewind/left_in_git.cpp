@@ -30,7 +30,7 @@ namespace {
 std::vector<Stager> stagers_beside(const RetiredWork& work) {
   const auto goes = [](const std::string&) { return true; };
   std::vector<Stager> all;
-  for (const auto& it : work.unseen) all.push_back({{it.begin, it.end}, goes, it.is_unkept});
+  for (const auto& it : work.unseen) all.push_back({{it.begin, it.end}, goes});
   for (const AtWork& it : work.beside) {
     all.push_back({{it.begin, it.end, it.folder.empty() ? "" : work.workspace / it.folder}});
   }
@@ -40,7 +40,9 @@ std::vector<Stager> stagers_beside(const RetiredWork& work) {
     all.push_back({{it.begin, it.end}});
   }
   for (const auto& [path, steps] : work.others) {
-    for (const TurnStep& it : steps) add_claim(all, it, work.workspace / path);
+    for (const TurnStep& it : steps) {
+      if (it.is_claim()) all.push_back({{it.begun_at_ms, it.begun_at_ms, work.workspace / path}});
+    }
   }
   return all;
 }

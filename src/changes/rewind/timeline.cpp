@@ -74,11 +74,6 @@ class Timeline {
     std::optional<RetiredWork::Span> tool;
   };
 
-  // Whether somebody has staged or committed the file as it is.
-  static bool is_claim(const TurnStep& step) {
-    return step.after == step.before && !step.after.empty();
-  }
-
   // The steps on a file, in order.
   std::vector<Step> steps_of(const std::string& path) const {
     std::vector<Step> steps;
@@ -104,7 +99,7 @@ class Timeline {
     std::size_t then = work_.is_untimed ? 0 : last_;
     while (then > 0 && moments_.begin(then) > time + kClockTick) --then;
     // Nobody knows when a file was removed, but that what was removed had come before.
-    while (then <= last_ && !is_claim(it) &&
+    while (then <= last_ && !it.is_claim() &&
            (it.after.empty() ? it.found_at_ms : it.begun_at_ms) <= moments_.time(then) &&
            work_.held_at(then, path) == it.after) {
       --then;

@@ -265,22 +265,4 @@ std::string staged_id(const CheckpointFileRecord& file) {
   return has_text ? staged.substr(staged.find(' ') + 1) : "";
 }
 
-void give_back_staged(const CheckpointSnapshot& then, const std::set<fs::path>& places) {
-  std::vector<std::string> ids;
-  for (const CheckpointFileRecord& it : then.files) {
-    const std::string id = staged_id(it);
-    if (!id.empty() && places.contains(fs::path(then.workspace_path) / it.path)) ids.push_back(id);
-  }
-  if (ids.empty() || !then.store) return;
-  std::string stream;
-  const Blobs texts(*then.store, ids);
-  for (const auto& text : texts.texts()) {
-    if (!text) continue;
-    stream += "blob\n";
-    add_data(stream, *text);
-  }
-  git_in(then.workspace_path, {"fast-import", "--quiet", "--done"},
-         {.changes = true, .input = stream + "done\n"});
-}
-
 }  // namespace brask

@@ -371,16 +371,12 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
     }
   });
   std::optional<std::string> retained;
-  std::set<std::string> removed;
   for (const auto& entry : left) {
-    if (!has_unsaved_work(entry.path) && !remove_worktree(root, entry.path, false)) {
-      removed.insert(entry.worktree_id);
-    } else {
+    if (has_unsaved_work(entry.path) || remove_worktree(root, entry.path, false)) {
       retained = entry.path;
+    } else {
+      registry_.change([&](WorktreeRegistry& now) { now.forget({entry.worktree_id}); });
     }
-  }
-  if (!removed.empty()) {
-    registry_.change([&](WorktreeRegistry& registry) { registry.forget(removed); });
   }
   return retained;
 }

@@ -115,8 +115,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     const std::string where =
         git(made.root, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + left});
     // Git says so also of a worker's tree that the user has removed.
-    const bool is_gone = fs::path(where).parent_path() == folder &&
-                         !fs::exists(fs::symlink_status(where)) &&
+    const bool is_gone = fs::path(where).parent_path() == folder && is_missing(where) &&
                          !remove_worktree(made.root, where);
     if (!where.empty() && !is_gone) {
       throw Failure(

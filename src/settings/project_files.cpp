@@ -77,12 +77,14 @@ std::optional<std::string> ProjectFiles::read_users(const std::filesystem::path&
 }
 
 std::vector<std::filesystem::path> ProjectFiles::list(const std::filesystem::path& directory) {
+  constexpr std::size_t kMostNames = 1000;  // whoever packs a project may have any number of links
   std::vector<std::filesystem::path> files = entries_in(directory);
+  std::ranges::sort(files);
+  files.resize(std::min(files.size(), kMostNames));
   std::erase_if(files, [](const auto& file) {
     std::error_code unknown;
     return !std::filesystem::is_regular_file(file, unknown);
   });
-  std::ranges::sort(files);
   return files;
 }
 

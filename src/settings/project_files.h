@@ -40,8 +40,8 @@ class ProjectFiles {
   // The same for a file of the user's own, which may lie among his keys.
   static std::optional<std::string> read_users(const std::filesystem::path& path);
 
-  // The regular files in a directory, at the end of links as well, by their names. None when it
-  // can't be read.
+  // The regular files in a directory, at the end of links as well, by their names, as far as
+  // anybody has use for so many. None when it can't be read.
   static std::vector<std::filesystem::path> list(const std::filesystem::path& directory);
 
  private:

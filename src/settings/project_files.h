@@ -23,9 +23,8 @@ inline constexpr std::string_view kBroughtByProject =
 // Made for one look at a project.
 class ProjectFiles {
  public:
-  static constexpr std::size_t kLargest = 4 * 1024 * 1024;  // of one
-  // Of all that the project brings: none of it is read after that.
-  static constexpr std::size_t kMost = 4 * kLargest;
+  // Of one, and of all that the project brings: none of it is read after that.
+  static constexpr std::size_t kLargest = 4 * 1024 * 1024;
 
   // The user's own files beside them may be links to wherever he keeps them.
   explicit ProjectFiles(std::optional<std::filesystem::path> project)

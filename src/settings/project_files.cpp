@@ -59,14 +59,14 @@ std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path,
   const bool is_users =
       !project_ || !is_within(path.lexically_normal(), project_->lexically_normal());
   if (is_users) return read_text(path, &secrets_, is_in_other_encoding);
-  if (read_ > kMost) return std::nullopt;
+  if (read_ > kLargest) return std::nullopt;
   if (leads_to_hidden(path)) {
     log_warning("settings",
                 fill_in("{} isn't read: it leads to what is hidden at home", path.string()));
     return std::nullopt;
   }
   auto text = read_text(path, &secrets_, is_in_other_encoding);
-  if (text && (read_ += text->size()) > kMost) {
+  if (text && (read_ += text->size()) > kLargest) {
     log_warning("settings", "A project brings too much: nothing is read after " + path.string());
   }
   return text;
@@ -77,12 +77,14 @@ std::optional<std::string> ProjectFiles::read_users(const std::filesystem::path&
 }
 
 std::vector<std::filesystem::path> ProjectFiles::list(const std::filesystem::path& directory) {
+  constexpr std::size_t kMostNames = 1000;  // whoever packs a project may have any number of links
   std::vector<std::filesystem::path> files = entries_in(directory);
+  std::ranges::sort(files);
+  files.resize(std::min(files.size(), kMostNames));
   std::erase_if(files, [](const auto& file) {
     std::error_code unknown;
     return !std::filesystem::is_regular_file(file, unknown);
   });
-  std::ranges::sort(files);
   return files;
 }
 

@@ -23,9 +23,8 @@ inline constexpr std::string_view kBroughtByProject =
 // Made for one look at a project.
 class ProjectFiles {
  public:
-  static constexpr std::size_t kLargest = 4 * 1024 * 1024;  // of one
-  // Of all that the project brings: none of it is read after that.
-  static constexpr std::size_t kMost = 4 * kLargest;
+  // Of one, and of all that the project brings: none of it is read after that.
+  static constexpr std::size_t kLargest = 4 * 1024 * 1024;
 
   // The user's own files beside them may be links to wherever he keeps them.
   explicit ProjectFiles(std::optional<std::filesystem::path> project)
@@ -40,8 +39,8 @@ class ProjectFiles {
   // The same for a file of the user's own, which may lie among his keys.
   static std::optional<std::string> read_users(const std::filesystem::path& path);
 
-  // The regular files in a directory, at the end of links as well, by their names. None when it
-  // can't be read.
+  // The regular files in a directory, at the end of links as well, by their names, as far as
+  // anybody has use for so many. None when it can't be read.
   static std::vector<std::filesystem::path> list(const std::filesystem::path& directory);
 
  private:

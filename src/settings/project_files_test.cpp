@@ -36,7 +36,7 @@ TEST(ProjectFiles, AreTextsOfALimitedSize) {
   const TemporaryDirectory users;
   std::ofstream(users / "rules") << "text";
   write("large", std::string(ProjectFiles::kLargest, 'a'));
-  for (int count = 0; count < 4; ++count) EXPECT_TRUE(files.read(project / "large")) << count;
+  EXPECT_TRUE(files.read(project / "large"));
   EXPECT_EQ(files.read(project / "good"), std::nullopt);
   EXPECT_EQ(files.read(users / "rules"), "text");
 }

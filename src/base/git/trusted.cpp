@@ -9,6 +9,7 @@
 #include <set>
 #include <system_error>
 
+#include "base/async/deadline.h"
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
 #include "base/files/entries_in.h"
@@ -120,11 +121,13 @@ bool has_worked(const GitDirectories& git) {
   static auto& found = *new ReadOnce<bool>(1000);
   return found.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
     if (!std::ranges::all_of(index_files(git.own), is_own_index)) return false;
+    // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.
+    const Deadline latest = after(std::chrono::seconds(5));
     bool is_known = false, has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
-      if (!S_ISREG(file.stx_mode)) return true;
+      if (!S_ISREG(file.stx_mode)) return Clock::now() < latest;
       std::error_code error;
       // A new file may get the number of one that is gone.
       const bool is_same =
@@ -134,7 +137,7 @@ bool has_worked(const GitDirectories& git) {
       has_any = true;
       has_others |= !is_same;
       is_known = is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed;
-      return !is_known;
+      return !is_known && Clock::now() < latest;
     });
     // He may have edited all of them since, or changed whose they are.
     return is_known || (is_all && has_any && !has_others);

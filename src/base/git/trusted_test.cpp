@@ -311,8 +311,16 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
 TEST_F(TrustTest, LetsNobodyWriteWhileGitOnlyLooks) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
   work.write("a", "9\n");
+  sh("git config remote.x.promisor true");  // whatever its settings say
   EXPECT_EQ(run_git(work.path(), {"status", "--porcelain"}).text, " M a\n");
   EXPECT_FALSE(fs::exists(trace));
+}
+
+TEST_F(TrustTest, LeavesItToGitToSayWhatIsWrongWithAnIndex) {
+  work.write(".git/index", "damaged");
+  EXPECT_THAT(run_git(work.path(), {"status"}).errors, testing::HasSubstr("index file"));
+  EXPECT_TRUE(run_git(work.path(), {"log"}).status.success());
+  EXPECT_ANY_THROW(run_git(work.path(), {"commit", "-a"}, {.changes = true}));
 }
 
 // Git would start another git in each submodule, and what its settings name.

@@ -47,7 +47,7 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
 
 std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
   std::set<std::filesystem::path> trees;  // one order for all
-  for (const auto& place : places) {
+  for (const auto& place : std::set(places.begin(), places.end())) {
     if (const auto git = git_around(place)) trees.insert(git->top);
   }
   std::vector<FileLock> locks;

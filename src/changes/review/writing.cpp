@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
@@ -234,13 +235,13 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     told_of[edit_by(*recording_, by_, it.path).file_path].push_back(it);
   }
   const auto machine = machine_of(*recording_);
-  // A folder may have been gone before anybody could look into it.
-  std::vector<fs::path> gone;
-  for (const auto& [place, found] : found_) {
-    if (by_.tool != "Delete" || !found.named || found.state.exists) continue;
-    std::ranges::move(recording_->folder_before_turn(place), std::back_inserter(gone));
+  // Without git nobody else knows what a command has found, nor what was in a folder that is gone.
+  if (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool))) {
+    for (const fs::path& file : recording_->files_before_turn()) {
+      const std::uint64_t time = change_time(file);
+      if (time == 0 || time + kClockTick >= earliest()) name(file);
+    }
   }
-  for (const fs::path& file : gone) name(file);
   // What the files held at the beginning of the turn git has to tell, which takes a while. The
   // review isn't open yet, so nobody waits for that.
   for (auto& [place, found] : found_) {
@@ -438,7 +439,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   // gets a new time only when that is done.
   const bool is_emptied = by_.begun_at_ms > 0 && then == "";
   const bool is_late =
-      (is_told && is_same(found.state, present)) ||
+      ((is_told || !present.exists) && is_same(found.state, present)) ||
       (!is_last && (is_emptied || found.state.changed_at_ms + kClockTick >= earliest()));
   std::optional<FileState> before = found.state;
   if (is_late) {

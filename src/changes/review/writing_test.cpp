@@ -134,7 +134,7 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   for (const char* file : {"large", "node_modules/c", "node_modules/new", "deep", "../new"}) {
     EXPECT_EQ(held(file), "unknown") << file;
   }
-  EXPECT_EQ(then.files_in(root / "deep"), std::vector<fs::path>{root / "deep/b"});
+  EXPECT_EQ(then.files(), (std::vector<fs::path>{root / "a", root / "deep/b"}));
 }
 
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.

@@ -157,9 +157,10 @@ void UserWrites::add_command(const fs::path& folder, std::uint64_t begin_ms, std
     };
     // Who only looks, as by "ls", has written nothing, whatever an agent does later.
     constexpr auto kNotLong = std::chrono::milliseconds(200);
-    const bool only_looks =
-        end_ms <= now_ms() && std::ranges::any_of(saved_.get()->steps, is_part) &&
-        within(kNotLong, [&] { return is_unchanged_since(begin_ms, top, {}); }).value_or(false);
+    const auto is_unchanged = [&] { return is_unchanged_since(begin_ms - kClockTick, top, {}); };
+    const bool only_looks = end_ms <= now_ms() &&
+                            std::ranges::any_of(saved_.get()->steps, is_part) &&
+                            has_exact_times(top) && within(kNotLong, is_unchanged).value_or(false);
     // Who types for hours has one step, or his files wouldn't find room.
     saved_.change([&](TurnSteps& all) {
       if (only_looks) return void(std::erase_if(all.steps, is_part));

@@ -48,11 +48,8 @@ class TurnBeginnings {
     if (!state) return std::nullopt;
     return ChangeRecording::AtBeginning{*std::move(state), moment};
   }
-  // Who goes back gets the folder from the checkpoint, if there is one.
-  std::vector<fs::path> files_in(const fs::path& folder) const {
-    std::error_code error;
-    if (!folder_) return {};
-    return folder_->files_in(fs::weakly_canonical(folder, error));
+  std::vector<fs::path> files() const {
+    return folder_ ? folder_->files() : std::vector<fs::path>();
   }
 
  private:
@@ -99,8 +96,7 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
       .unkept = [port](const TurnOfTool& tool) { return port->unkept_files(tool); },
       .before_turn = [beginnings](const auto& tool,
                                   const auto& file) { return beginnings->find(tool, file); },
-      .folder_before_turn =
-          [beginnings](const auto& folder) { return beginnings->files_in(folder); }});
+      .files_before_turn = [beginnings] { return beginnings->files(); }});
 }
 
 // Removes what Corvale has kept of chats that are gone: all sessions that it ever had for them.

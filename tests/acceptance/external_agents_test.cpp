@@ -458,9 +458,11 @@ TEST_F(StubAgentTest, CanBeRefusedWithoutGit) {
     if (i % 2 == 0) std::ofstream(file(i)) << "old";
     prompt += "write! f" + std::to_string(i) + " new\n";
   }
-  begin(prompt);
+  for (const char* name : {"removed", "overwritten"}) std::ofstream(workspace / name) << "old";
+  begin(prompt + "run! rm removed; echo new > overwritten");
   end();
   daemon->result("rollback_session", request({}));
+  for (const char* name : {"removed", "overwritten"}) EXPECT_EQ(read_file(workspace / name), "old");
   for (int i = 0; i < 10; ++i) {
     EXPECT_EQ(read_file(file(i)).value_or("none"), i % 2 == 0 ? "old" : "none") << i;
   }

@@ -418,6 +418,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     look_at_tracked_files(workspace, now);
     note_names(now, kMostTags);
   });
+  auto filtered = spawn(
+      [&] { return limits.permissions ? filtered_files(workspace) : std::set<std::string>(); });
   now.repository = git->shared;
   const std::string format =
       git_setting(now.repository + "/config", "extensions", "objectformat").value_or("sha1");
@@ -450,7 +452,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       }
     }
     if (is_any_passing) remove_half_written();  // another window may have died
-    for (const std::string& path : hidden) {
+    std::set<std::string> untold = filtered.join();
+    untold.insert(hidden.begin(), hidden.end());
+    for (const std::string& path : untold) {
       const bool is_told =
           std::ranges::binary_search(status.changes, path, {}, &WorkingTreeStatus::Change::path);
       if (is_told || !fs::is_regular_file(fs::symlink_status(workspace / path, error)) ||

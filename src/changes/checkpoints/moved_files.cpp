@@ -3,8 +3,12 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <system_error>
 #include <utility>
+
+#include "base/git/run_git.h"
+#include "base/text/lines.h"
 
 namespace brask {
 
@@ -57,6 +61,16 @@ std::map<fs::path, fs::path> find_moved(const fs::path& root,
     } else if (it->path().filename() == ".git" || fs::exists(it->path() / ".git", gone)) {
       it.disable_recursion_pending();
     }
+  }
+  if (moved.size() == known.size()) return moved;
+  // Who has saved one since has mostly put another file in its place. But git may have moved it.
+  const Output told = run_git(root, {"diff", "--cached", "--name-status", "--find-renames=100%",
+                                     "--diff-filter=R", "--relative", "-z"});
+  const auto names = split_records(told.text);
+  for (std::size_t at = 0; at + 2 < names.size(); at += 3) {
+    const fs::path old = root / names[at + 1], now = root / names[at + 2];
+    const bool is_meant = std::ranges::count(known, old, [](auto& it) { return it.second; }) > 0;
+    if (is_meant && !fs::exists(old, error) && fs::exists(now, error)) moved.emplace(old, now);
   }
   return moved;
 }

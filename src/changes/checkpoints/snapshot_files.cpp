@@ -82,7 +82,7 @@ class TreeOfThen {
     if (entries.empty()) return files_;
     git({"update-index", "-z", "--index-info"}, std::move(entries));
     git({"checkout-index", "--all"});
-    keep_plain_line_ends();
+    keep_line_ends();
     return files_;
   }
 
@@ -98,19 +98,26 @@ class TreeOfThen {
                      {.changes = true, .input = std::move(input), .index_file = index_});
   }
 
-  // With "core.autocrlf" git gives files other line ends than those have that were written here,
-  // and calls them unchanged all the same. What stands there now tells which a file has; one that
-  // is gone gets those of git.
-  void keep_plain_line_ends() const {
-    if (git({"config", "--default=false", "core.autocrlf"}) != "true\n") return;
-    std::string plain;
+  // Git may give files other line ends than those have that were written here, and calls them
+  // unchanged all the same. What stands there now tells which a file has; one that is gone gets
+  // those of git.
+  void keep_line_ends() const {
+    const bool is_converted = git({"config", "--default=false", "core.autocrlf"}) == "true\n";
+    std::string others;
     const std::string names = git({"ls-files", "-z"});
     for (const std::string_view path : split_records(names)) {
       const std::string now = readable_file(fs::path(workspace_) / path, 64 << 20).value_or("");
-      if (now.find('\n') != now.npos && now.find("\r\n") == now.npos) plain.append(path) += '\0';
+      std::ptrdiff_t lines = 0, plain = 0;
+      for (std::size_t at = now.find('\n'); at != now.npos; at = now.find('\n', at + 1)) {
+        ++lines;
+        plain += at == 0 || now[at - 1] != '\r';
+      }
+      if (lines > 0 && (2 * plain > lines) == is_converted) others.append(path) += '\0';
     }
-    if (plain.empty()) return;
-    git({"-c", "core.autocrlf=false", "checkout-index", "-f", "-z", "--stdin"}, std::move(plain));
+    if (others.empty()) return;
+    git({"-c", is_converted ? "core.autocrlf=false" : "core.eol=crlf", "checkout-index", "-f", "-z",
+         "--stdin"},
+        std::move(others));
   }
 
   const std::string workspace_, repository_;

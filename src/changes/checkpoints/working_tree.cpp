@@ -211,6 +211,22 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
   return {paths.begin(), paths.end()};
 }
 
+std::set<std::string> filtered_files(const std::filesystem::path& directory) {
+  constexpr std::string_view kFilter = "filter.", kClean = ".clean";
+  std::vector<std::string> list = {"ls-files", "-z", "--"};
+  const Output filters = run_git(
+      directory, {"config", "--name-only", "--get-regexp", R"(^filter\.[[:alnum:]_-]+\.clean$)"});
+  for (std::string_view name : split_lines(filters.text)) {
+    name = name.substr(kFilter.size(), name.size() - kFilter.size() - kClean.size());
+    // That one keeps all elsewhere, and there may be many large ones.
+    if (name != "lfs") list.push_back(":(attr:filter=" + std::string(name) + ")");
+  }
+  if (list.back() == "--") return {};
+  const std::string files = git_bytes(directory, std::move(list), {.may_fetch = false});
+  const auto names = split_records(files);
+  return {names.begin(), names.end()};
+}
+
 void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot) {
   constexpr std::size_t kMost = 1000;
   // "H {path}": small letters and "S" are marks of the user's.

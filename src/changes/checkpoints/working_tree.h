@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -46,6 +47,10 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
 // in other working trees and those that git is to ignore. Runs no git. Throws std::system_error.
 std::vector<std::filesystem::path> written_since(std::uint64_t moment,
                                                  const std::filesystem::path& directory);
+
+// The files of which a filter leaves something out of commits, such as the outputs of notebooks:
+// git calls them unchanged, and couldn't give them back. Throws GitError.
+std::set<std::string> filtered_files(const std::filesystem::path& directory);
 
 // Notes in a snapshot what git doesn't tell of the files in its index, after a look at each. Throws
 // GitError.

@@ -85,8 +85,8 @@ struct ChangeRecording {
   // Nothing when nobody knows what a file held.
   std::function<std::optional<AtBeginning>(const TurnOfTool&, const Path& file)> before_turn =
       [](const auto&, const auto&) { return std::nullopt; };
-  // Which files a folder held when the turn began, as far as anybody knows.
-  std::function<Paths(const Path& folder)> folder_before_turn = [](const auto&) { return Paths(); };
+  // Files that were there when the turn began, as far as that is known where there is no git.
+  std::function<Paths()> files_before_turn = [] { return Paths(); };
 };
 
 // What the agents of one session change.

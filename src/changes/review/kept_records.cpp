@@ -6,6 +6,7 @@
 
 #include "base/files/copy_file.h"
 #include "base/files/json_file.h"
+#include "changes/review/file_state.h"
 #include "changes/review/turn_steps.h"
 
 namespace brask {
@@ -17,9 +18,12 @@ namespace {
 constexpr const char* kKeptSteps = "steps.json";
 constexpr const char* kEdits = "edits.json";
 
-// Whether a recorded path is that of one of the files.
+// Whether a recorded path is that of one of the files. A link may lead to the workspace.
 auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
-  return [&](const std::string& path) { return files.contains(review.place_of(path)); };
+  return [&](const std::string& path) {
+    const fs::path place = review.place_of(path);
+    return files.contains(place) || files.contains(without_links(place));
+  };
 }
 
 std::set<std::string> all_contents(const SessionEdits& edits, const TurnSteps& steps) {

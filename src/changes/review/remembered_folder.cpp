@@ -5,7 +5,6 @@
 
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/deadline.h"
-#include "base/files/is_within.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/review/file_state.h"
 
@@ -55,11 +54,10 @@ std::optional<FileState> RememberedFolder::find(const fs::path& file) const {
   return std::nullopt;
 }
 
-std::vector<fs::path> RememberedFolder::files_in(const fs::path& folder) const {
+std::vector<fs::path> RememberedFolder::files() const {
   std::vector<fs::path> files;
-  for (auto it = entries_.upper_bound(folder); it != entries_.end(); ++it) {
-    if (!is_within(it->first, folder)) break;
-    if (it->second) files.push_back(it->first);
+  for (const auto& [path, state] : entries_) {
+    if (state) files.push_back(path);
   }
   return files;
 }

@@ -26,7 +26,7 @@ class RememberedFolder {
 
   // What a file held, also that there was none. Nothing when it was left out.
   std::optional<FileState> find(const std::filesystem::path& file) const;
-  std::vector<std::filesystem::path> files_in(const std::filesystem::path& folder) const;
+  std::vector<std::filesystem::path> files() const;  // but for those
 
  private:
   const std::uint64_t moment_ = change_time_from_now();

@@ -772,6 +772,17 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
     const auto rest = without(present, it.second, &has_collisions);
     return !rest || !is_same(*rest, present);
   });
+  // What is parked, or on another branch, comes back with that.
+  std::map<fs::path, AbsentEdits> absent;
+  for (const auto& [path, edits] : gone) {
+    const fs::path place = without_links(review.resolve(path));
+    const auto are_in = [edits](const FileState& then) { return has_any(then, edits) == true; };
+    if (!back.contains(place)) absent.emplace(place, AbsentEdits{files_since.value_or(0), are_in});
+  }
+  const auto elsewhere = other_branches_with(absent);
+  std::erase_if(gone, [&](const auto& it) {
+    return elsewhere.contains(without_links(review.resolve(it.first)));
+  });
   forget(review, *session, [&](const OperationRecord& it) {
     return gone.contains(it.file_path) && is_gone(it.turn_id, it.turn_index);
   });

@@ -10,6 +10,7 @@
 #include "base/log/attempt.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/working_tree.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -150,16 +151,25 @@ void UserWrites::take(const std::vector<fs::path>& files) {
 void UserWrites::add_command(const fs::path& folder, std::uint64_t begin_ms, std::uint64_t end_ms) {
   note("types", [&] {
     const auto git = git_directories(folder);
-    const TurnStep step{.begun_at_ms = begin_ms,
-                        .ended_at_ms = end_ms,
-                        .directory = real_places(git ? git->top : folder).back()};
+    const fs::path top = real_places(git ? git->top : folder).back();
+    const auto is_part = [&](const TurnStep& it) {
+      return it.directory == top && begin_ms <= it.begun_at_ms && it.ended_at_ms <= end_ms;
+    };
+    // Who only looks, as by "ls", has written nothing, whatever an agent does later.
+    constexpr auto kNotLong = std::chrono::milliseconds(200);
+    const auto is_unchanged = [&] { return is_unchanged_since(begin_ms - kClockTick, top, {}); };
+    const bool only_looks = end_ms <= now_ms() &&
+                            std::ranges::any_of(saved_.get()->steps, is_part) &&
+                            has_exact_times(top) && within(kNotLong, is_unchanged).value_or(false);
     // Who types for hours has one step, or his files wouldn't find room.
     saved_.change([&](TurnSteps& all) {
+      if (only_looks) return void(std::erase_if(all.steps, is_part));
       const auto same = std::ranges::find_if(all.steps, [&](const TurnStep& it) {
-        return it.directory == step.directory && it.begun_at_ms <= end_ms &&
-               begin_ms <= it.ended_at_ms;
+        return it.directory == top && it.begun_at_ms <= end_ms && begin_ms <= it.ended_at_ms;
       });
-      if (same == all.steps.end()) return add(all, {step});
+      if (same == all.steps.end()) {
+        return add(all, {{.begun_at_ms = begin_ms, .ended_at_ms = end_ms, .directory = top}});
+      }
       same->begun_at_ms = std::min(same->begun_at_ms, begin_ms);
       same->ended_at_ms = std::max(same->ended_at_ms, end_ms);
     });

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <iterator>
 
+#include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
-#include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
 #include "base/text/shell_quote.h"
@@ -38,22 +38,6 @@ std::uint64_t before_moment(std::uint64_t moment) {
 bool may_have_moved(const GitDirectories& git, std::uint64_t since) {
   const std::uint64_t last_step = change_time(git.own / "logs/HEAD");
   return last_step == 0 || last_step + kClockTick >= since;
-}
-
-// The files of commits that have come since that one and that nobody has made here, as by a pull.
-std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
-                                 std::uint64_t moment) {
-  std::set<fs::path> files;
-  const auto git = git_directories(root);
-  if (head.empty() || !git || !may_have_moved(*git, moment)) return files;
-  const auto now = current_commit(root);
-  if (!now || now == head) return files;
-  const std::uint64_t begin = moment / 1000;
-  const auto made = commits_made(root, [&](auto, std::uint64_t time) { return time >= begin; });
-  for (const std::string& it :
-       files_in_commits(root, commits_of_others(root, head, *now, begin, made)))
-    files.insert(git->top / it);
-  return files;
 }
 
 OperationRecord edit_at(const fs::path& path, const TurnOfTool& by) {
@@ -159,14 +143,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
       found_[edit.file_path] = {.state = std::move(state), .digest = digest, .named = edit};
     }
   }
-  // Git is asked before the review is open, since others wait for that. Only a session that has
-  // edited something needs to know: it has steps.
-  const fs::path records = recording_->store.directory_of(recording_->scope);
-  const bool may_record = !found_.empty() || fs::exists(TurnSteps::path(records, by_.session_id));
-  if (may_record && git_directories(recording_->root)) {
-    attempt("changes", "Git can't tell where the branch stands",
-            [&] { head_ = current_commit(recording_->root).value_or(""); });
-  }
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
   running_ = note_running(review.directory(), by_.session_id);
@@ -259,21 +235,18 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     told_of[edit_by(*recording_, by_, it.path).file_path].push_back(it);
   }
   const auto machine = machine_of(*recording_);
-  // A folder may have been gone before anybody could look into it.
-  std::vector<fs::path> gone;
-  for (const auto& [place, found] : found_) {
-    if (by_.tool != "Delete" || !found.named || found.state.exists) continue;
-    std::ranges::move(recording_->folder_before_turn(place), std::back_inserter(gone));
+  // Without git nobody else knows what a command has found, nor what was in a folder that is gone.
+  if (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool))) {
+    for (const fs::path& file : recording_->files_before_turn()) {
+      const std::uint64_t time = change_time(file);
+      if (time == 0 || time + kClockTick >= earliest()) name(file);
+    }
   }
-  for (const fs::path& file : gone) name(file);
   // What the files held at the beginning of the turn git has to tell, which takes a while. The
   // review isn't open yet, so nobody waits for that.
   for (auto& [place, found] : found_) {
     if (found.named) found.at_beginning = recording_->before_turn(by_, place);
   }
-  attempt("changes", "Git can't tell what has come", [&] {
-    brought_ = brought_since(recording_->root, head_, begun_at_ms_);
-  });  // nothing of it counts as the tool's doing then
   std::optional<std::string> changed;
   OpenReview review = recording_->store.open(recording_->scope);
   NewEdits edits(review, by_.session_id, earliest());
@@ -321,8 +294,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // or somebody else has on record all that has become of it.
   if (!machine && is_named && told.empty() && present.exists &&
       found->second.state.changed_at_ms + kClockTick < earliest() &&
-      (is_same(found->second.state, present) || (brought_ && brought_->contains(place)) ||
-       is_theirs(review, place, present))) {
+      (is_same(found->second.state, present) || is_theirs(review, place, present))) {
     return false;
   }
   const std::string digest = digest_of(present);
@@ -443,7 +415,6 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   const Found& found = known->second;
   const bool is_last = last && found.digest == last->after;
   if (!is_named) {
-    if (!brought_ || brought_->contains(place)) return std::nullopt;
     const bool has_edited = last->ended_at_ms != found.last_edit_ms;
     if (!is_last && !has_edited) return found.state;
     auto state = recorded();
@@ -468,51 +439,34 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   // gets a new time only when that is done.
   const bool is_emptied = by_.begun_at_ms > 0 && then == "";
   const bool is_late =
-      (is_told && is_same(found.state, present)) ||
+      ((is_told || !present.exists) && is_same(found.state, present)) ||
       (!is_last && (is_emptied || found.state.changed_at_ms + kClockTick >= earliest()));
   std::optional<FileState> before = found.state;
-  std::uint64_t since = earliest();
   if (is_late) {
     const bool is_this_turn = last && last->turn_id == by_.turn_id;
     if (auto state = is_this_turn ? recorded() : std::nullopt) {
-      since = last->end();
       before = std::move(state);
     } else if (found.at_beginning) {
-      since = found.at_beginning->moment;
       before = found.at_beginning->state;
-      before->changed_at_ms = before_moment(since);
+      before->changed_at_ms = before_moment(found.at_beginning->moment);
     } else if (found.state.exists && present.exists) {
       if (undone) return undone;
       before->content.reset();
       before->stored_at.clear();
     }
   }
-  const std::uint64_t written = present.exists ? std::max(present.changed_at_ms, since) : now_ms();
-  const bool is_of_others = !others_on(review, place, since, written).empty();
-  return is_of_others || (undone && (!before || is_same(*before, present))) ? undone : before;
+  return undone && (!before || is_same(*before, present)) ? undone : before;
 }
 
-// What others have on record of the file since then, and their tools that may have written it at
-// that time, if there is one. The review is open, so no other session adds anything; the user may
-// save at any moment.
-std::vector<TurnStep> Writing::others_on(const OpenReview& review, const fs::path& place,
-                                         std::uint64_t since, std::uint64_t written) const {
+// What others have on record of the file since the tool began. The review is open, so no other
+// session adds anything; the user may save at any moment.
+std::vector<TurnStep> Writing::others_on(const OpenReview& review, const fs::path& place) const {
   if (recording_->scope.is_remote) return {};
-  if (steps_begin_ == 0 || since < steps_begin_) {
-    steps_ = TurnSteps::read_since(review.directory(), since);
-    steps_begin_ = since;
-  }
-  auto theirs = review.steps_of_others({recording_->store.user_writes().since(since)},
-                                       by_.session_id, place, since);
-  std::ranges::move(review.steps_of_others(steps_, by_.session_id, place, since),
+  if (!steps_) steps_ = TurnSteps::read_since(review.directory(), earliest());
+  auto theirs = review.steps_of_others({recording_->store.user_writes().since(earliest())},
+                                       by_.session_id, place, earliest());
+  std::ranges::move(review.steps_of_others(*steps_, by_.session_id, place, earliest()),
                     std::back_inserter(theirs));
-  const fs::path real = without_links(place);
-  for (const TurnSteps& session : steps_) {
-    if (written == 0 || session.session_id == by_.session_id) continue;
-    std::ranges::copy_if(session.steps, std::back_inserter(theirs), [&](const TurnStep& it) {
-      return it.may_have_written(real, written, written);
-    });
-  }
   return theirs;
 }
 
@@ -521,7 +475,7 @@ std::vector<TurnStep> Writing::others_on(const OpenReview& review, const fs::pat
 // the rest is asked when it's taken back: they may still be at work.
 bool Writing::is_theirs(const OpenReview& review, const fs::path& place,
                         const FileState& present) const {
-  const auto theirs = others_on(review, place, earliest());
+  const auto theirs = others_on(review, place);
   if (theirs.empty()) return false;
   const auto found = found_.find(place);
   const std::string& first = found == found_.end() ? theirs.front().before : found->second.digest;

@@ -62,8 +62,8 @@ class Writing final : public FileMutationPort::Watch {
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present, bool is_told,
                                   const std::optional<FileState>& undone);
-  std::vector<TurnStep> others_on(const OpenReview& review, const std::filesystem::path& place,
-                                  std::uint64_t since, std::uint64_t written = 0) const;
+  std::vector<TurnStep> others_on(const OpenReview& review,
+                                  const std::filesystem::path& place) const;
   bool is_theirs(const OpenReview& review, const std::filesystem::path& place,
                  const FileState& present) const;
   void record_moved();
@@ -78,9 +78,6 @@ class Writing final : public FileMutationPort::Watch {
   std::uint64_t begun_at_ms_ = 0, ended_at_ms_ = 0;
   Parked parked_;  // right before the tool
   std::map<std::filesystem::path, Found> found_;
-  std::string head_;  // where the branch stood; empty if nobody needs to know
-  // The files that commits of others have brought since then, if git can tell.
-  std::optional<std::set<std::filesystem::path>> brought_;
   struct Gone {
     std::string identity;
     FileState before;
@@ -91,9 +88,8 @@ class Writing final : public FileMutationPort::Watch {
   bool is_all_told_ = true;  // by the agent: exactly what the tool has changed
   Guarded<std::string> lost_;
   std::optional<FileLock> running_;
-  // What the sessions have done since that moment, as it was read for the first file.
-  mutable std::uint64_t steps_begin_ = 0;
-  mutable std::vector<TurnSteps> steps_;
+  // What the sessions have done since the tool began, as it was read for the first file.
+  mutable std::optional<std::vector<TurnSteps>> steps_;
 };
 
 }  // namespace brask

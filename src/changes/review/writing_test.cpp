@@ -16,6 +16,7 @@
 #include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
+#include "changes/review/kept_records.h"
 #include "changes/review/remembered_folder.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -133,7 +134,7 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   for (const char* file : {"large", "node_modules/c", "node_modules/new", "deep", "../new"}) {
     EXPECT_EQ(held(file), "unknown") << file;
   }
-  EXPECT_EQ(then.files_in(root / "deep"), std::vector<fs::path>{root / "deep/b"});
+  EXPECT_EQ(then.files(), (std::vector<fs::path>{root / "a", root / "deep/b"}));
 }
 
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.
@@ -486,6 +487,22 @@ TEST_F(WritingTest, KeepsWhatTheUserMayHaveTypedMeanwhile) {
   }
 }
 
+// Else one "ls" would keep all that a long command of the agent does later.
+TEST_F(WritingTest, KnowsThatHeHasOnlyLooked) {
+  in_shell("git init -q");
+  leave("f", "1");
+  UserWrites& his = reviews.user_writes();
+  const std::uint64_t begun = now_ms();
+  his.add_command(root, begun, begun + 10);  // while nobody knows yet
+  sleep_for(std::chrono::milliseconds(20));
+  his.add_command(root, begun, now_ms());
+  EXPECT_TRUE(his.since(0).steps.empty());
+  his.add_command(root, begun, begun + 10);
+  write("f", "2");
+  his.add_command(root, begun, now_ms());
+  EXPECT_EQ(his.since(0).steps.size(), 1u);
+}
+
 // What is gone for long wasn't removed by a command that has only just begun.
 TEST_F(WritingTest, TakesBackAFileThatACommandHasMadeOnceMore) {
   {
@@ -826,6 +843,32 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
       }
     }
   }
+}
+
+// For its disk that is another file, but git was told of the move.
+TEST_F(WritingTest, TakesAnEditBackWhereTheFileWasSavedSince) {
+  in_shell("git init -q; seq 3 > a; git add a; git -c user.name=A -c user.email=a@b commit -qm 1");
+  {
+    const auto watch = begin("Edit");
+    watch->name("a");
+    write("a", "1\n2\n3\nagent\n");
+  }
+  in_shell("mkdir d; git mv a d/b; { echo his; cat d/b; } > new; mv new d/b");
+  OpenReview review = reviews.open(scope);
+  reject_session(review, "s", false);
+  EXPECT_EQ(text("a") + text("d/b"), "nonehis\n1\n2\n3\n");
+}
+
+TEST_F(WritingTest, KeepsWhatIsOnRecordBehindALink) {
+  const fs::path link = files / "link";
+  fs::create_directory_symlink(root, link);
+  const ReviewScope linked = reviews.scope_of({.workspace_id = "l", .workspace_path = link});
+  ChangeRecorder({.store = reviews, .scope = linked, .root = link, .events = events})
+      .record({"s", "t", 1, "Write"}, {"f", {}, {.exists = true, .content = "1"}});
+  OpenReview review = reviews.open(linked);
+  const std::set<fs::path> back = {fs::canonical(root) / "f"};
+  keep_records(review, "s", back, files / "kept");
+  EXPECT_EQ(exchange_records(review, "s", back, files / "kept", files / "other").size(), 1u);
 }
 
 // Each line is a command of the agent, but for "EDIT", which is an edit of the file that is there.

@@ -271,12 +271,7 @@ class Planner {
         if (auto state = kept->load()) return state;
       }
     }
-    if (!then.moment) {  // a later one may have the same text
-      const auto same = std::ranges::find_if(past.changes, [&](const PastChange& it) {
-        return it.after.moment && it.after.text == then.text;
-      });
-      return same == past.changes.end() ? std::nullopt : state_of(same->after, past);
-    }
+    if (!then.moment) return std::nullopt;
     const auto [known, is_new] = states_.try_emplace(*then.moment);
     if (is_new) {
       FilePaths paths;
@@ -288,7 +283,6 @@ class Planner {
         for (const PastChange& it : past.changes) {
           add(it.before);
           add(it.after);
-          std::ranges::for_each(it.between, add);
         }
       }
       known->second = states_in_snapshot(work_.moments[*then.moment], std::move(paths));
@@ -309,14 +303,8 @@ class Planner {
     std::vector<FileMutation> edits;
     for (const PastChange& it : past.changes) {
       if (!goes(it)) continue;
-      auto before = state_of(it.before, past), after = state_of(it.after, past);
+      const auto before = state_of(it.before, past), after = state_of(it.after, past);
       is_whole &= before && after;
-      for (auto at = it.between.begin(); !before && at != it.between.end(); ++at) {
-        before = state_of(*at, past);
-      }
-      for (auto at = it.between.rbegin(); !after && at != it.between.rend(); ++at) {
-        after = state_of(*at, past);
-      }
       if (before && after && !has_same_content(*before, *after)) {
         edits.push_back({it.after.path, *before, *after});
       }

@@ -739,6 +739,16 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"echo '* text=auto' > .gitattributes; printf '1\\r\\n' > b; git add .; git commit -qm "
             "2",
             "sed -i s/1/9/ b; sed -i s/9/1/ b; echo 2 > app/a"},
+           {"echo 'b text' > .gitattributes; printf '1\\r\\n2\\r\\n' > b; git add .; git commit "
+            "-qm 2",
+            "echo 3 >> b"},
+           // Its commits lack a part of the file.
+           {"git config filter.part.clean 'grep -v own'; echo 'b filter=part' > .gitattributes; "
+            "printf '1\\nown\\n' > b; git add .; git commit -qm 2",
+            "echo 2 >> b"},
+           {"git config filter.part.clean 'grep -v own'; echo 'b filter=part' > .gitattributes; "
+            "printf '2\\nown\\n' > b; git add .; git commit -qm 2",
+            "rm b; git checkout -q b"},
            {"ln -s b l; git add l; git commit -qm 2", "rm l; mkdir l; echo 1 | tee l/x > another"},
            {"git config core.symlinks false; ln -s b l; git add l; git commit -qm 2; rm l; "
             "git checkout -q l",

@@ -58,18 +58,10 @@ std::optional<FileState> KeptState::load() const {
 void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
                       const std::vector<TurnCheckpointRecord>& in_turns, bool tells_all) {
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-  // None beside a tool is older than the beginning of its turn.
-  const auto is_too_old = [&](const TurnCheckpointRecord& it) {
-    return std::ranges::any_of(checkpoints, [&](const TurnCheckpointRecord& turns) {
-      return turns.turn_id == it.turn_id && turns.boundary == TurnCheckpointBoundary::before_turn &&
-             it.captured_at_ms < turns.captured_at_ms;
-    });
-  };
   is_untimed = !has_exact_times(
                    checkpoints.empty() ? workspace : fs::path(checkpoints.back().workspace_path)) ||
                !std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) ||
-               (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick) ||
-               std::ranges::any_of(in_turns, is_too_old);
+               (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick);
   if (is_untimed) {
     tells_all = true;
     untold.push_back({0, std::numeric_limits<std::uint64_t>::max()});

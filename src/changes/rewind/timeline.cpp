@@ -311,7 +311,7 @@ class Timeline {
     auto& all = row.past.changes;
     if (!all.empty() && change.whose != Whose::unclear && all.back().whose == change.whose &&
         all.back().after.text == change.before.text) {
-      all.back().between.push_back(std::exchange(all.back().after, std::move(change.after)));
+      all.back().after = std::move(change.after);
       if (all.back().before.text == all.back().after.text) all.pop_back();
       return;
     }

@@ -33,7 +33,6 @@ struct FileThen {
 
 struct PastChange {
   FileThen before, after;
-  std::vector<FileThen> between = {};  // if it was made in several steps
   Whose whose = Whose::others;
   const char* why = nullptr;  // nobody can tell whose it is
   // Whether the turns have changed the file for sure, and somebody else may have as well.

@@ -570,6 +570,10 @@ TEST_F(RollbackTest, LeavesWhatTheUserHasPutAsideToHisStash) {
   EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"part/file", "part/new"})) << write_json(done);
   work.git({"stash", "pop", "-q"});
   EXPECT_EQ(read_file(work / "part/new"), "agent's\nand his");
+  // Nobody else could refuse what has come back so.
+  OpenReview review = open_review();
+  reject_file(review, id, "part/file");
+  EXPECT_EQ(read_file(work / "part/file"), "0");
 }
 
 TEST_F(RollbackTest, LeavesAFileDeletedWhoseEditsWereRejected) {

@@ -144,8 +144,10 @@ void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
   }
   const std::uint64_t now = came_at(told);
   const std::uint64_t last = std::exchange(*last_step_at_ms_.lock(), now);
-  const std::uint64_t delay = edits_files(step.name) ? kLongestDelay : kOnItsWay;
-  const std::uint64_t begun = told.is_over ? last : std::max(last, now - delay);
+  // On a busy machine both messages may come late, when the command has run already.
+  const std::uint64_t begun = told.is_over             ? last
+                              : edits_files(step.name) ? std::max(last, now - kLongestDelay)
+                                                       : now - kOnItsWay;
   Watch watch = this->watch(step.name, files, begun);
   const auto tools = tools_.lock();
   const auto found = tools->find(step.id);

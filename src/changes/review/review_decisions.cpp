@@ -65,7 +65,11 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
       } else {
         known.emplace(it.identity, place);  // it may have been moved since
       }
-      if (it.moved_from.empty()) continue;
+      // Who rejects the move as well has the file back where it was.
+      const bool is_rejected = std::ranges::any_of(edits, [&](const OperationRecord* edit) {
+        return edit->moved_from == it.moved_from && edit->time_ms() == it.ended_at_ms;
+      });
+      if (it.moved_from.empty() || is_rejected) continue;
       for (const auto& [old, first] : absent) {
         const auto last = moved.find(old);
         const bool is_next = (last == moved.end() ? old : last->second) == it.moved_from;
@@ -81,7 +85,15 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
     lost[top.empty() ? fs::path(review.index().workspace_path) : top].emplace(identity, place);
   }
   for (const auto& [top, files] : lost) {
-    const auto found = find_moved(top, files);
+    auto found = find_moved(top, files);
+    // Who writes a file anew gives it another identity, and git may know still where it is.
+    attempt("changes", "Nobody knows which files are renamed", [&] {
+      const Index index(top);
+      for (const auto& [identity, place] : files) {
+        const std::string now = index.renamed(place.lexically_relative(top).native());
+        if (!now.empty()) found.emplace(place, top / now);
+      }
+    });
     // Once it's written anew nobody would know it.
     std::vector<ProjectMove> moves;
     for (const auto& [place, now] : found) moves.push_back({place, now});
@@ -138,6 +150,7 @@ struct Rejection {
   std::vector<TurnSteps> steps = {};  // of everybody, since the first of the edits
   std::set<std::string> turns = {};   // that have made them
   Files files = {};
+  std::set<fs::path> names = {};  // by which anybody may have these on record
 
   fs::path kept() const { return review.undos().directory_of(scope.session_id, scope.id); }
 };
@@ -269,14 +282,13 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
   const RemoteHost* const machine = all.machine.get();
   std::vector<Files::value_type*> going;
   std::vector<fs::path> folders, moved;
-  std::set<fs::path> names;
   for (auto& it : all.files) {
     const auto& [place, file] = it;
     if (!file.stays.empty()) continue;
     going.push_back(&it);
     folders.push_back(place.parent_path());
-    names.insert(place);
-    names.insert(file.names.begin(), file.names.end());
+    all.names.insert(place);
+    all.names.insert(file.names.begin(), file.names.end());
     if (!file.names.contains(place)) moved.push_back(place);
   }
   if (going.empty()) return;
@@ -288,7 +300,7 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
     file.present = kept->keep(place, file.present, file.wanted,
                               file.is_moved ? file.names : std::set<fs::path>());
   }
-  keep_records(review, all.scope.session_id, names, all.kept());
+  keep_records(review, all.scope.session_id, all.names, all.kept());
   begin_half(review, all.scope.session_id, all.scope.id);
   kept->save();
   // Where others have moved a file the session's steps don't know it. What happens there is on
@@ -602,6 +614,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     count_lines(it, known->second.before, known->second.after);
   }
   review.save();
+  if (!files.empty()) keep_records(review, session.session_id, all.names, all.kept() / kLeft);
   fs::remove(half_done(review));
   return rejected;
 }

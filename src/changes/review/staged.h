@@ -42,6 +42,8 @@ struct Index {
   // Whether git has written none since.
   bool is_current() const { return stamp == json_file_stamp(file); }
   std::string of(std::string_view path) const;
+  // The new name of a file that was renamed, if that is staged; else empty.
+  std::string renamed(std::string_view path) const;
 
   std::filesystem::path top, file;
   std::optional<JsonFileStamp> stamp;

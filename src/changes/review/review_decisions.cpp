@@ -12,6 +12,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -65,11 +66,7 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
       } else {
         known.emplace(it.identity, place);  // it may have been moved since
       }
-      // Who rejects the move as well has the file back where it was.
-      const bool is_rejected = std::ranges::any_of(edits, [&](const OperationRecord* edit) {
-        return edit->moved_from == it.moved_from && edit->time_ms() == it.ended_at_ms;
-      });
-      if (it.moved_from.empty() || is_rejected) continue;
+      if (it.moved_from.empty()) continue;
       for (const auto& [old, first] : absent) {
         const auto last = moved.find(old);
         const bool is_next = (last == moved.end() ? old : last->second) == it.moved_from;
@@ -87,13 +84,14 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
   for (const auto& [top, files] : lost) {
     auto found = find_moved(top, files);
     // Who writes a file anew gives it another identity, and git may know still where it is.
-    attempt("changes", "Nobody knows which files are renamed", [&] {
+    const auto look_in_index = [&] {
       const Index index(top);
       for (const auto& [identity, place] : files) {
         const std::string now = index.renamed(place.lexically_relative(top).native());
         if (!now.empty()) found.emplace(place, top / now);
       }
-    });
+    };
+    if (git_around(top)) attempt("changes", "Git can't tell what is renamed", look_in_index);
     // Once it's written anew nobody would know it.
     std::vector<ProjectMove> moves;
     for (const auto& [place, now] : found) moves.push_back({place, now});
@@ -251,28 +249,24 @@ void leave_to_branches(Files& files) {
   }
 }
 
-using Indexes = std::map<fs::path, std::optional<Index>>;  // nothing where git can't tell
-
 // Files stay in which a merge has met a conflict since the edits: without these the work of the
-// other side would be gone as well, and what is left would pass for settled. Gives the indexes of
-// all their trees.
-Indexes leave_conflicts(Files& files) {
-  Indexes indexes;
+// other side would be gone as well, and what is left would pass for settled.
+void leave_conflicts(Files& files) {
+  std::map<fs::path, Staged> trees;
   for (auto& [place, file] : files) {
     const fs::path top = top_of(place);
     if (top.empty()) continue;
-    const auto [known, is_new] = indexes.try_emplace(top);
-    auto& index = known->second;
+    const auto [tree, is_new] = trees.try_emplace(top);
     if (is_new) {
-      attempt("changes", "Nobody knows which files are in conflict", [&] { index.emplace(top); });
+      attempt("changes", "Nobody knows which files are in conflict",
+              [&] { tree->second = Index(top).staged; });
     }
-    if (index &&
-        index->of(place.lexically_relative(top).native()) == CheckpointFileRecord::kConflict &&
+    const auto staged = tree->second.find(place.lexically_relative(top).native());
+    if (staged != tree->second.end() && staged->second == CheckpointFileRecord::kConflict &&
         (file.edits.empty() || !has_marks(file.edits.front().before.content.value_or("")))) {
       file.stays = fill_in("File '{}' is in conflict in Git. Settle that first", place.string());
     }
   }
-  return indexes;
 }
 
 // Gives the files what they are to hold, but for those that somebody has just changed. What has
@@ -376,7 +370,7 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
 // Files get the same treatment in the index as on the disk. What commands of these turns have
 // staged of others isn't staged any more either, once nothing of a turn is up for review. Gives
 // what the user has to hear of that.
-std::vector<std::string> unstage_edits(const Rejection& all, const Indexes& indexes) {
+std::vector<std::string> unstage_edits(const Rejection& all) {
   std::set<std::string> open_turns;
   for (const OperationRecord& it : all.session.operations) {
     open_turns.insert(it.turn_id.value_or(""));
@@ -409,9 +403,7 @@ std::vector<std::string> unstage_edits(const Rejection& all, const Indexes& inde
     }
     std::set<std::string> unclear;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
-      const auto known = indexes.find(top);
-      const bool is_known = known != indexes.end() && known->second && known->second->is_current();
-      const Index index = is_known ? *known->second : Index(top);
+      const Index index(top);
       StagedThen then = staged_then(index, moments_since(all, top), stagers, edits);
       for (const std::string& it : then.lost) {
         remarks.push_back(
@@ -554,10 +546,9 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   all.steps = review.steps_since(first == all.noted.steps.end() ? edits.front()->time_ms()
                                                                 : first->begun_at_ms);
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
-  Indexes indexes;
   if (!all.machine) {
     leave_to_branches(files);
-    indexes = leave_conflicts(files);
+    leave_conflicts(files);
   }
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {
@@ -604,7 +595,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     return is_rejected(it) && files.contains(place_now(it));
   });
   if (!all.machine && !files.empty()) {
-    std::ranges::move(unstage_edits(all, indexes), std::back_inserter(rejected.remarks));
+    std::ranges::move(unstage_edits(all), std::back_inserter(rejected.remarks));
   }
   for (OperationRecord& it : session.operations) {
     const auto known = later.find(it.operation_id);

@@ -48,10 +48,11 @@ class TurnBeginnings {
     if (!state) return std::nullopt;
     return ChangeRecording::AtBeginning{*std::move(state), moment};
   }
-  std::vector<fs::path> files_in(const TurnOfTool& tool, const fs::path& folder) {
+  // Who goes back gets the folder from the checkpoint, if there is one.
+  std::vector<fs::path> files_in(const fs::path& folder) const {
     std::error_code error;
-    const fs::path real = fs::weakly_canonical(folder, error);
-    return folder_ ? folder_->files_in(real) : files_in_snapshot(read(tool)->snapshot, real);
+    if (!folder_) return {};
+    return folder_->files_in(fs::weakly_canonical(folder, error));
   }
 
  private:
@@ -99,9 +100,7 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
       .before_turn = [beginnings](const auto& tool,
                                   const auto& file) { return beginnings->find(tool, file); },
       .folder_before_turn =
-          [beginnings](const auto& tool, const auto& folder) {
-            return beginnings->files_in(tool, folder);
-          }});
+          [beginnings](const auto& folder) { return beginnings->files_in(folder); }});
 }
 
 // Removes what Corvale has kept of chats that are gone: all sessions that it ever had for them.

@@ -2,6 +2,7 @@
 // instructions. Anybody may have written these files, and they may be links to anywhere.
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -22,7 +23,9 @@ inline constexpr std::string_view kBroughtByProject =
 // Made for one look at a project.
 class ProjectFiles {
  public:
-  static constexpr std::size_t kLargest = 4 * 1024 * 1024;
+  static constexpr std::size_t kLargest = 4 * 1024 * 1024;  // of one
+  // Of all that the project brings: none of it is read after that.
+  static constexpr std::size_t kMost = 4 * kLargest;
 
   // The user's own files beside them may be links to wherever he keeps them.
   explicit ProjectFiles(std::optional<std::filesystem::path> project)
@@ -45,6 +48,7 @@ class ProjectFiles {
   bool leads_to_hidden(const std::filesystem::path& path) const;
 
   const std::optional<std::filesystem::path> project_;
+  mutable std::atomic<std::size_t> read_ = 0;
   const SecretPlaces secrets_{{}, SecretPlaces::Keys::users_too};
 };
 

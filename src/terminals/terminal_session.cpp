@@ -208,6 +208,8 @@ void TerminalSession::note_typing(std::string_view bytes, const Descriptor& term
 // leaves in the background.
 void TerminalSession::follow_command(const fs::path& folder, std::uint64_t begun,
                                      const std::string& jobs) {
+  const CancelToken closed = CancelToken::current();
+  const CancelShield shield;  // what was written last is his as well
   for (std::uint64_t noted = begun;;) {
     sleep_for(kNextLook);
     auto turn = std::optional(writing_.lock());  // so all is typed
@@ -215,7 +217,7 @@ void TerminalSession::follow_command(const fs::path& folder, std::uint64_t begun
     const std::uint64_t now = unix_milliseconds();
     const bool is_recent = now < typed_at_ + kTyping, lasts = begun + kLongestCommand < now;
     const bool is_over =
-        !terminal ||
+        !terminal || closed.cancelled() ||
         (now > typed_at_ + kOnItsWay.count() && ::tcgetpgrp(terminal->get()) == pid_ &&
          (!is_recent || (!echoes(*terminal) && !has_unread(*terminal) && jobs_of(pid_) == jobs)));
     if (!is_over && now < noted + kNextNote) continue;

@@ -258,7 +258,11 @@ TEST_F(TerminalsTest, NoteHowLongHisCommandsMayWrite) {
     const Span first = typed_.lock()->front();
     EXPECT_GE(first.begin, entered);
     EXPECT_LT(first.end, first.begin + 4000);
+    type(shell, "sleep 1.5; echo > f; sleep 1003\r");
+    while (!std::filesystem::exists(file)) sleep_for(10ms);
     terminals_.close(shell);
+    EXPECT_TRUE(std::ranges::any_of(*typed_.lock(), covers_writing)) << "closed right then";
+    std::filesystem::remove(file);
     typed_.lock()->clear();
   }
 }

@@ -427,6 +427,29 @@ TEST_F(StubAgentTest, ForgetsWhatTheUserTakesBack) {
   EXPECT_THAT(known, testing::Not(HasSubstr("say two")));
 }
 
+// Nobody is asked about its commands, so nothing is kept between his save and theirs.
+TEST_F(StubAgentTest, NamesWhatTheUserMayHaveSavedRightBeforeItsCommands) {
+  ASSERT_EQ(std::system(("git init -q " + workspace.string()).c_str()), 0);
+  const auto save = [&](const char* name, const char* text) {
+    std::ofstream(workspace / name, std::ios::app) << text;
+  };
+  for (const char* name : {"notes", "gone"}) save(name, "old\n");
+  const std::string turn = begin(
+      "say go\nrun! until [ -e go ]; do sleep 0.1; done\n"
+      "run! echo agent >> notes; rm gone; echo new > made");
+  while (daemon->event("agentic://text-chunk")["text"] != "go") {
+  }
+  for (const char* name : {"notes", "gone", "go"}) save(name, "his\n");
+  end();
+  const Json done = daemon->result(
+      "rewind_session_to_turn",
+      request({{"targetTurnId", turn}, {"workspaceScope", "conversationAndWorkspace"}}));
+  for (const char* name : {"notes", "gone"}) EXPECT_EQ(read_file(workspace / name), "old\n");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "made"));
+  EXPECT_THAT(write_json(done["perhapsYours"]), HasSubstr("notes"));
+  EXPECT_THAT(write_json(done["unrestoredReasons"]), HasSubstr("gone"));
+}
+
 // The agent has written each file before anybody hears of it, and says no more than which it was.
 TEST_F(StubAgentTest, CanBeRefusedWithoutGit) {
   const auto file = [&](int i) { return workspace / ("f" + std::to_string(i)); };

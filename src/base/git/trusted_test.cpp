@@ -272,7 +272,7 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   sh("cd ../all; cp -r .git/modules/b/part .git/modules/x; cp -r b/part x; echo gitdir: "
      "../.git/modules/x > x/.git; git config -f .git/modules/x/config core.worktree ../../../x");
   for (const char* part : {"all/b/part", "all/tree", "all"}) EXPECT_FALSE(is_open(part)) << part;
-  while (const auto part = strange_part(*named_directories(outside / "all"))) {
+  while (const auto part = strange_part(outside / "all")) {
     EXPECT_EQ(part, outside / "all");
     trust(outside / "all");
   }
@@ -350,11 +350,11 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
      "git add inner2");
   EXPECT_FALSE(is_open("whole"));
   for (const std::string part : {"whole", "whole/inner", "whole/inner2"}) {
-    EXPECT_EQ(strange_part(*named_directories(outside / "whole")), outside / part);
-    EXPECT_EQ(strange_part(*named_directories(outside / "whole/.")).has_value(), true);
+    EXPECT_EQ(strange_part(outside / "whole"), outside / part);
+    EXPECT_EQ(strange_part(outside / "whole/.").has_value(), true);
     trust(outside / "whole");
   }
-  EXPECT_EQ(strange_part(*named_directories(outside / "whole")), std::nullopt);
+  EXPECT_EQ(strange_part(outside / "whole"), std::nullopt);
 }
 
 }  // namespace

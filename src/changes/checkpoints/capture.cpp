@@ -1,6 +1,5 @@
 #include "changes/checkpoints/capture.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -9,15 +8,14 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <span>
 #include <system_error>
 #include <tuple>
 
-#include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
 #include "base/files/half_written.h"
+#include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
@@ -84,30 +82,16 @@ struct ReadFile {
 
 ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char* too_large) {
   struct stat status;
-  const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  if (!file) {
-    if (errno == ELOOP) return {.fault = CheckpointOmission::kLink};
+  if (::lstat(path.c_str(), &status) != 0) {
     return {.fault = errno == ENOENT || errno == ENOTDIR ? kMissing : "unreadable"};
   }
-  if (::fstat(file.get(), &status) != 0) return {.fault = "unreadable"};
+  if (S_ISLNK(status.st_mode)) return {.fault = CheckpointOmission::kLink};
   if (S_ISDIR(status.st_mode)) return {.fault = kDirectory};
   if (!S_ISREG(status.st_mode)) return {.fault = "not_a_regular_file"};
   if (static_cast<std::uint64_t>(status.st_size) > limit) return {.fault = too_large};
-  ReadFile read{.bytes = std::string(static_cast<std::size_t>(status.st_size) + 1, '\0'),
-                .permissions = status.st_mode & 07777,
-                .changed_at_ms = change_time(status)};
-  std::size_t size = 0;
-  try {
-    while (const std::size_t more = read_some(file.get(), std::span(read.bytes).subspan(size))) {
-      size += more;
-      if (size > limit) return {.fault = too_large};
-      if (size == read.bytes.size()) read.bytes.resize(2 * size);
-    }
-  } catch (const std::system_error&) {
-    return {.fault = "unreadable"};
-  }
-  read.bytes.resize(size);
-  return read;
+  auto bytes = readable_file(path, limit);
+  if (!bytes) return {.fault = "unreadable"};
+  return {*std::move(bytes), status.st_mode & 07777, change_time(status)};
 }
 
 // As JSON can have them.
@@ -324,7 +308,7 @@ class Capture {
       }
     }
     attempt<Failure>("changes", "What is staged isn't kept", [&] {
-      const Blobs staged(workspace_, missing, {.may_fetch = false, .output = limits_.all_files});
+      const Blobs staged(workspace_, missing, {.output = limits_.all_files});
       for (std::size_t at = 0; at < missing.size(); ++at) {
         const auto& text = staged.texts()[at];
         if (text && !staged_.contains(missing[at])) staged_.emplace(missing[at], add_text(*text));
@@ -427,8 +411,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
   if (is_known && holds_still(*last, hidden)) return *last;
   auto changes = spawn([&] {
-    return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
-                               {.may_fetch = false});
+    return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files, {});
   });
   auto tracked = spawn([&] {
     if (!limits.permissions) return;
@@ -506,7 +489,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
 LeftOut left_out_of_checkpoints(const fs::path& top) {
   const CaptureLimits limits;
   const WorkingTreeStatus status =
-      working_tree_status(top, limits.files, {.may_fetch = false, .time = std::chrono::seconds(5)});
+      working_tree_status(top, limits.files, {.time = std::chrono::seconds(5)});
   LeftOut left_out;
   CheckpointSnapshot now;
   Capture capture(now, top, limits, UINT64_MAX, {});

@@ -8,7 +8,6 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
-#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"
@@ -108,8 +107,11 @@ CheckpointMoment DaemonCheckpointPort::moment_of(const TurnOfTool& tool) const {
 }
 
 bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
-  if (has_ended) look_after_apart_tree(root_);
-  if (const auto git = git_around(root_)) begin_work(*git);
+  if (has_ended) {
+    look_after_apart_tree(root_);
+  } else if (const auto git = git_around(root_)) {
+    begin_work(*git);
+  }
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
   // A helper may still be at work for an earlier turn.

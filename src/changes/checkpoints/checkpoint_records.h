@@ -5,7 +5,6 @@
 #include <array>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -102,13 +101,6 @@ struct FilePermissions {
   }
 };
 
-// What a look at all files that git knows has told besides. It holds for that moment, and isn't
-// stored.
-struct MarksAndLinks {
-  std::vector<std::string> marked;  // those of which git is to tell nothing
-  std::vector<std::string> links;
-};
-
 struct CheckpointSnapshot {
   std::uint32_t schema_version = 1;
   std::string workspace_path;
@@ -139,8 +131,10 @@ struct CheckpointSnapshot {
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   // When the look at the files began. Earlier versions didn't note that.
   std::uint64_t looked_at_ms = 0;
-  std::string repository = {};                     // the user's; the index of the session has it
-  std::shared_ptr<const MarksAndLinks> seen = {};  // if anybody has looked
+  std::string repository = {};  // the user's; the index of the session has it
+  // Files of which git is to tell nothing, if anybody has looked. This holds for that moment, and
+  // isn't stored.
+  std::vector<std::string> marked = {};
 
   // Which tree has the files that aren't among those of the snapshot.
   const std::optional<std::string>& committed() const {

@@ -10,15 +10,11 @@
 #include "base/crypto/random.h"
 #include "base/files/change_time.h"
 #include "base/files/entries_in.h"
-#include "base/files/read_file.h"
-#include "base/files/replace_file.h"
 #include "base/files/saved_document.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
-#include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/file_lists.h"
-#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -96,31 +92,16 @@ std::optional<TurnCheckpointRecord> find_last(
 
 constexpr std::size_t kMostInTurns = 128;
 
-// By their times, which their names begin with.
-std::vector<fs::path> files_in_turns(const fs::path& directory) {
-  std::vector<fs::path> files = entries_in(directory);
-  std::erase_if(files, [](const fs::path& it) { return it.extension() != ".json"; });
+// By their times, which their names begin with. Behind these come those of other working trees,
+// which have folders of their own there.
+std::vector<fs::path> files_in_turns(const fs::path& directory, bool with_others = false) {
+  std::vector<fs::path> files = entries_in(directory), others;
   std::ranges::sort(files);
-  return files;
-}
-
-// Says until when nothing had changed since such a checkpoint. This is written again and again, and
-// the checkpoint may be long.
-fs::path until_file(fs::path file) { return file.replace_extension(".until"); }
-
-// With those of other working trees, each of which has a folder of its own.
-std::vector<fs::path> folders_in_turns(const fs::path& directory) {
-  std::vector<fs::path> folders = entries_in(directory);
-  std::erase_if(folders, std::not_fn(is_folder));
-  folders.insert(folders.begin(), directory);
-  return folders;
-}
-
-std::vector<fs::path> all_files_in_turns(const fs::path& directory) {
-  std::vector<fs::path> files;
-  for (const fs::path& it : folders_in_turns(directory)) {
-    std::ranges::move(files_in_turns(it), std::back_inserter(files));
+  for (std::size_t at = 0; with_others && at < files.size(); ++at) {
+    std::ranges::move(files_in_turns(files[at]), std::back_inserter(others));
   }
+  std::erase_if(files, [](const fs::path& it) { return it.extension() != ".json"; });
+  std::ranges::move(others, std::back_inserter(files));
   return files;
 }
 
@@ -150,8 +131,6 @@ std::optional<TurnCheckpointRecord> CheckpointStore::read_in_turn(const fs::path
                              [&] { record = read_json_file<TurnCheckpointRecord>(file); });
   if (!record) return record;
   if (record->snapshot.store) record->snapshot.store = found_now(*record->snapshot.store);
-  const auto until = readable_file(until_file(file));
-  if (until) record->unchanged_until_ms = parse_number<std::uint64_t>(*until).value_or(0);
   return record;
 }
 
@@ -231,7 +210,8 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   fs::path directory = path.parent_path() / kInTurns;
   if (is_other) directory /= readable_key(to_utf8(workspace.native()));
   const auto known = files_in_turns(directory);
-  auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
+  auto same = known.empty() ? std::nullopt : read_in_turn(known.back());
+  auto last = same;
   if (last && last->unchanged_until_ms > 0) {
     last->snapshot.looked_at_ms = last->unchanged_until_ms;
   }
@@ -253,10 +233,10 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = false},
                         hidden, last ? &last->snapshot : nullptr, !is_first);
   if (!snapshot.checkpoint_commit) return;
-  if (last && last->snapshot.checkpoint_ref == snapshot.checkpoint_ref) {
+  if (same && same->snapshot.checkpoint_ref == snapshot.checkpoint_ref) {
+    same->unchanged_until_ms = looked_at;
     // Lost by a power cut, it only tells less.
-    return replace_file(until_file(known.back()), std::to_string(looked_at),
-                        {.mode = kOwnerOnly, .may_be_lost = true});
+    return write_json_file(known.back(), *same, {.mode = kOwnerOnly, .may_be_lost = true});
   }
   write_json_file(directory / (id + ".json"),
                   TurnCheckpointRecord::of(id, moment, std::move(snapshot)));
@@ -265,7 +245,6 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   for (std::size_t at = 0; at + kMostInTurns <= known.size(); ++at) {
     if (auto record = read_in_turn(known[at])) dropped.push_back(std::move(record->snapshot));
     fs::remove(known[at], ignored);
-    fs::remove(until_file(known[at]), ignored);
   }
   release(std::move(dropped));
 }
@@ -273,7 +252,8 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
 std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
     const std::string& session_id) const {
   std::vector<TurnCheckpointRecord> records;
-  for (const fs::path& file : all_files_in_turns(index_path(session_id).parent_path() / kInTurns)) {
+  for (const fs::path& file :
+       files_in_turns(index_path(session_id).parent_path() / kInTurns, true)) {
     const auto record = read_in_turn(file);
     if (!record || record->session_id != session_id) continue;
     records.push_back(*record);
@@ -353,7 +333,7 @@ std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& s
 void CheckpointStore::follow(const ProjectMove& move) {
   for (const fs::path& session : entries_in(directory_)) {
     move.follow_in(session / kIndex);
-    for (const fs::path& file : all_files_in_turns(session / kInTurns)) move.follow_in(file);
+    for (const fs::path& file : files_in_turns(session / kInTurns, true)) move.follow_in(file);
   }
 }
 

@@ -143,7 +143,7 @@ FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths path
   const TemporaryDirectory folder;
   FileStates states = files_of_then(snapshot, std::move(paths), folder.path()).states;
   for (auto& [path, it] : states) {
-    if (!it.stored_at.empty()) it.content = read_file(std::exchange(it.stored_at, {}));
+    if (!it.stored_at.empty()) it.content = read_file(std::exchange(it.stored_at, {}), kAnySize);
   }
   return states;
 }
@@ -231,30 +231,6 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
     if (!then.ignored.contains(path)) then.states.emplace(path, FileState());
   }
   return then;
-}
-
-std::vector<fs::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
-                                        const fs::path& folder) {
-  const fs::path& workspace = snapshot.workspace_path;
-  std::vector<fs::path> files;
-  if (!snapshot.checkpoint_commit || folder == workspace || !is_within(folder, workspace)) {
-    return files;
-  }
-  const std::string below = folder.lexically_relative(workspace).string() + "/";
-  std::set<std::string_view> changed;
-  for (const CheckpointFileRecord& it : snapshot.files) {
-    if (!it.path.starts_with(below)) continue;
-    changed.insert(it.path);
-    if (!it.deleted) files.push_back(workspace / it.path);
-  }
-  if (!snapshot.committed()) return files;
-  const std::string committed =
-      git_bytes(workspace, {"--literal-pathspecs", "ls-tree", "-r", "-z", "--name-only",
-                            *snapshot.committed(), "--", below});
-  for (const std::string_view path : split_records(committed)) {
-    if (!changed.contains(path)) files.push_back(workspace / path);
-  }
-  return files;
 }
 
 std::vector<std::string> hidden_since(const CheckpointSnapshot& then,

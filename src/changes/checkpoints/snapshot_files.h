@@ -26,10 +26,6 @@ std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
 using FileStates = std::map<std::string, FileState>;
 FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths paths);
 
-// The files that a folder held then, by its path without links, as far as the snapshot knows.
-std::vector<std::filesystem::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
-                                                     const std::filesystem::path& folder);
-
 // The same for files that may be more than fits into memory: what was committed is put into an
 // empty folder, and stays there as `stored_at`. Throws Failure.
 struct FilesOfThen {

@@ -60,12 +60,6 @@ std::string keep_tree(const fs::path& workspace, const std::string& session_id,
   return tree;
 }
 
-void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
-                   const std::string& name) {
-  if (add_ref(ref_name(session_id, name), snapshot)) return;
-  throw Failure("A checkpoint of " + snapshot.workspace_path + " is gone");
-}
-
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
   std::map<std::string, std::set<std::string>> refs;  // by where they are
   for (const CheckpointSnapshot& it : snapshots) {
@@ -84,13 +78,15 @@ void release_snapshots(const std::string& place, const std::vector<std::string>&
                        bool is_ours) {
   std::vector<std::string> folders;
   std::ranges::transform(session_ids, std::back_inserter(folders), checkpoint_names_of);
+  bool has_any = false;
   delete_refs(place, [&] {
     std::vector<std::string> find = {"for-each-ref", "--format=delete %(refname)"};
     find.insert(find.end(), folders.begin(), folders.end());
     std::string commands = git_in(place, std::move(find));
-    if (is_ours && !commands.empty()) forget_objects(place, folders);
+    has_any = !commands.empty();
     return commands;
   });
+  if (is_ours && has_any) erase_soon(place);
 }
 
 }  // namespace brask

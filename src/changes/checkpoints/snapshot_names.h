@@ -22,10 +22,6 @@ bool add_ref(const std::string& ref, const CheckpointSnapshot& snapshot);
 std::string keep_tree(const std::filesystem::path& workspace, const std::string& session_id,
                       const std::string& head);
 
-// Keeps the commit of a snapshot under one more name, until the session is deleted.
-void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
-                   const std::string& name);
-
 // These let git forget the commits in time, of some snapshots or of all of deleted sessions in a
 // workspace or a repository, ours or the user's. From ours the latter go with the next
 // tidy_own_repositories(). What can't be removed stays, and the log says so.

@@ -216,21 +216,18 @@ void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSna
   // "H {path}": small letters and "S" are marks of the user's.
   const std::string files = git_bytes(directory, {"ls-files", "-v", "-z"});
   const Descriptor root(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  MarksAndLinks seen;
   // Files with the same permissions, first those that can't be run.
   std::map<std::uint32_t, std::vector<std::string_view>> groups[2];
   for (const std::string_view entry : split_records(files)) {
     const char mark = entry.front();
     const std::string_view path = entry.substr(2);
-    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) seen.marked.emplace_back(path);
+    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) snapshot.marked.emplace_back(path);
     struct stat file;
     // A zero byte follows each path.
     if (::fstatat(root.get(), path.data(), &file, AT_SYMLINK_NOFOLLOW) != 0) continue;
-    if (S_ISLNK(file.st_mode)) seen.links.emplace_back(path);
     if (!S_ISREG(file.st_mode)) continue;
     groups[(file.st_mode & S_IXUSR) != 0][file.st_mode & 07777].push_back(path);
   }
-  snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(seen));
   FilePermissions& permissions = snapshot.permissions.emplace();
   for (const bool can_run : {false, true}) {
     const auto& group = groups[can_run];

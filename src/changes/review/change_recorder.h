@@ -86,8 +86,7 @@ struct ChangeRecording {
   std::function<std::optional<AtBeginning>(const TurnOfTool&, const Path& file)> before_turn =
       [](const auto&, const auto&) { return std::nullopt; };
   // Which files a folder held when the turn began, as far as anybody knows.
-  std::function<Paths(const TurnOfTool&, const Path& folder)> folder_before_turn =
-      [](const auto&, const auto&) { return Paths(); };
+  std::function<Paths(const Path& folder)> folder_before_turn = [](const auto&) { return Paths(); };
 };
 
 // What the agents of one session change.

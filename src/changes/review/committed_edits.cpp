@@ -27,7 +27,7 @@ class CommittedEdits::Tree {
  public:
   explicit Tree(const fs::path& top) : top_(top) {
     const auto git = top.empty() ? std::nullopt : git_directories(top);
-    const std::string log = git ? read_file(git->own / "logs/HEAD").value_or("") : "";
+    const std::string log = git ? readable_file(git->own / "logs/HEAD").value_or("") : "";
     // "{old} {new} Jo <jo@example.com> 1700000000 +0100\tcommit: Message"
     for (std::string_view line : split_lines(log)) {
       std::string_view step = take_until('\t', line);

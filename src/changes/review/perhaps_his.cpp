@@ -8,7 +8,7 @@
 namespace brask {
 
 std::vector<std::string> perhaps_his(const std::vector<ChangeBeside>& changes,
-                                     const std::vector<TurnStep>& steps) {
+                                     const std::vector<ToolSpan>& tools) {
   constexpr std::uint64_t kMoment = 200, kPause = 400;
   constexpr std::ptrdiff_t kFew = 3;
   std::vector<std::uint64_t> times;
@@ -22,16 +22,18 @@ std::vector<std::string> perhaps_his(const std::vector<ChangeBeside>& changes,
     if (end - row > kFew) in_a_row.insert(row, end);
   }
   std::vector<std::string> names;
-  for (const auto& [path, at_ms] : changes) {
+  for (const auto& [path, at_ms, was_there] : changes) {
     const auto is_near = [&](std::uint64_t moment) {
       return moment <= at_ms + kMoment && at_ms <= moment + kMoment;
     };
-    const bool is_programs =
-        in_a_row.contains(at_ms) || std::ranges::any_of(steps, [&](const TurnStep& it) {
-          return !it.file_path &&
-                 (is_near(it.begun_at_ms) || (!it.was_stopped && is_near(it.ended_at_ms)));
-        });
-    if (!is_programs) add_once(names, path);
+    const auto hides = [&](const ToolSpan& it) {
+      return it.is_late && was_there && it.begin <= at_ms && at_ms <= it.end + kClockTick;
+    };
+    const auto explains = [&](const ToolSpan& it) {
+      return is_near(it.begin) || (!it.was_stopped && is_near(it.end));
+    };
+    const bool is_programs = in_a_row.contains(at_ms) || std::ranges::any_of(tools, explains);
+    if (!is_programs || std::ranges::any_of(tools, hides)) add_once(names, path);
   }
   return names;
 }

@@ -14,12 +14,14 @@ namespace brask {
 struct ChangeBeside {
   std::string path;
   std::uint64_t at_ms = 0;
+  bool was_there = true;  // before that moment
 };
 
 // A hand saves a file or two at a time, and hardly at the very moment when a command begins or ends
 // by itself. Programs write most of theirs just then, or many at once. But right before he stops
-// one he may well have saved something. The commands are among the steps.
+// one he may well have saved something. And one that is late may have written over what he had
+// saved a moment before, which no time tells.
 std::vector<std::string> perhaps_his(const std::vector<ChangeBeside>& changes,
-                                     const std::vector<TurnStep>& steps);
+                                     const std::vector<ToolSpan>& tools);
 
 }  // namespace brask

@@ -588,7 +588,11 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     rejected.has_whole |= rejected.remarks.size() == said;
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
-  rejected.perhaps_his = perhaps_his(beside, all.noted.steps);
+  std::vector<ToolSpan> tools;
+  for (const TurnStep& it : all.noted.steps) {
+    if (!it.file_path) tools.push_back(it.span());
+  }
+  rejected.perhaps_his = perhaps_his(beside, tools);
   note_taken_back(all, begun_at_ms);
   park_again(all, rejected);
   forget(review, session, [&](const OperationRecord& it) {

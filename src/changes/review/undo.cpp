@@ -15,7 +15,7 @@
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
-#include "base/process/open_files.h"
+#include "base/process/process_group.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/git_then.h"

@@ -185,6 +185,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .begun_at_ms = earliest(),
              .directory = without_links(recording_->root),
              .is_unkept = !is_kept,
+             .is_late = by_.begun_at_ms > 0,
              .unparked = parked_});
   noted.save(review.directory());
 }
@@ -192,6 +193,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
 void Writing::see(const std::string& path, bool is_alone) {
   const OperationRecord edit = edit_by(*recording_, by_, path);
   const fs::path place = edit.file_path;
+  Found& found = found_[place];
+  if (found.named) return;
   const bool is_removed = by_.tool == "Delete";
   if (is_removed && !recording_->scope.is_remote) {
     for (const auto& [file, loss] : lost_with(place).kept) see(file, false);
@@ -200,8 +203,6 @@ void Writing::see(const std::string& path, bool is_alone) {
       *lost_.lock() += surely_lost_by(command, recording_->root);
     }
   }
-  Found& found = found_[place];
-  if (found.named) return;
   found.named = edit;
   if (recording_->scope.is_remote) {
     found.state = look(machine_of(*recording_).get(), place);
@@ -262,7 +263,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   std::vector<fs::path> gone;
   for (const auto& [place, found] : found_) {
     if (by_.tool != "Delete" || !found.named || found.state.exists) continue;
-    std::ranges::move(recording_->folder_before_turn(by_, place), std::back_inserter(gone));
+    std::ranges::move(recording_->folder_before_turn(place), std::back_inserter(gone));
   }
   for (const fs::path& file : gone) name(file);
   // What the files held at the beginning of the turn git has to tell, which takes a while. The

@@ -9,7 +9,6 @@
 #include <system_error>
 #include <utility>
 
-#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -33,7 +32,6 @@ namespace {
 
 constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
 constexpr const char* kChangedBetween = "File '{}' changed between captured turns";
-constexpr const char* kLinked = "A link that stays leads there";
 constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
 constexpr const char* kPerhapsMore =
     "It comes back as it was last seen, and somebody else may have changed it since";
@@ -62,7 +60,7 @@ class Planner {
 
   RestorePlan plan() {
     for (const FilePast& past : pasts_) {
-      for (const std::uint64_t at_ms : past.beside) plan_.beside.push_back({past.path(), at_ms});
+      std::ranges::copy(past.beside, std::back_inserter(plan_.beside));
     }
     follow_lost();
     for (const FilePast& past : pasts_) {
@@ -95,7 +93,6 @@ class Planner {
       before = changes_.size();
       keep_what_was_there();
       keep_what_has_moved();
-      keep_what_links_name();
       keep_what_has_no_room();
     }
     make_room();
@@ -511,11 +508,12 @@ class Planner {
           work_.is_on_others_record(path, changed, changed)) {
         continue;
       }
-      changes_.emplace(path, FileChange{.path = place,
-                                        .content = [place] { return read_file(place).value(); },
-                                        .executable = can_run,
-                                        .mode = before,
-                                        .is_expected = expect_digest(digest_at(place))});
+      changes_.emplace(path,
+                       FileChange{.path = place,
+                                  .content = [place] { return read_file(place, kAnySize).value(); },
+                                  .executable = can_run,
+                                  .mode = before,
+                                  .is_expected = expect_digest(digest_at(place))});
     }
   }
 
@@ -548,7 +546,7 @@ class Planner {
     } else if (then.exists()) {
       const KeptState* const state = work_.find_kept(path, then.text, then.moment.has_value());
       if (!state) return false;
-      change.content = [blob = state->blob] { return read_file(blob).value(); };
+      change.content = [blob = state->blob] { return read_file(blob, kAnySize).value(); };
       change.stored_at = state->blob;
       change.mode = state->mode;
     } else if (!is_here) {
@@ -700,39 +698,11 @@ class Planner {
       const std::uintmax_t size = fs::file_size(change.stored_at, none);
       if (!none && size > kLarge) continue;  // no text that anybody merges
       if (change.content && has_marks(change.content()) &&
-          !has_marks(read_file(work_.workspace / path).value_or(""))) {
+          !has_marks(readable_file(work_.workspace / path).value_or(""))) {
         settled.push_back(path);
       }
     }
     for (const std::string& path : settled) leave(path, "Its conflict was settled since");
-  }
-
-  // A link that stays would lead nowhere.
-  void keep_what_links_name() {
-    if (work_.moments.empty() ||
-        std::ranges::none_of(changes_, [](const auto& it) { return !it.second.content; })) {
-      return;
-    }
-    FilePaths links;
-    const CheckpointSnapshot& now = work_.moments.back();
-    for (const CheckpointOmission& it : now.omissions) links.insert(it.path);
-    for (const CheckpointFileRecord& it : now.files) links.insert(it.path);
-    if (now.seen) links.insert(now.seen->links.begin(), now.seen->links.end());
-    for (const std::string& link : links) {
-      std::error_code error;
-      if (changes_.contains(link) || !fs::is_symlink(work_.workspace / link, error)) continue;
-      const fs::path target = fs::canonical(work_.workspace / link, error);
-      if (error || target == work_.workspace || !is_within(target, work_.workspace)) continue;
-      const std::string path = target.lexically_relative(work_.workspace);
-      if (!is_folder(target)) {
-        if (goes(path)) leave(path, kLinked);
-        continue;
-      }
-      // A folder goes with its last file.
-      const auto inside = all_that_go(path);
-      if (!inside) continue;
-      for (const std::string& file : *inside) leave(path + "/" + file, kLinked);
-    }
   }
 
   std::vector<std::string> written() const {

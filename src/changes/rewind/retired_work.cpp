@@ -147,8 +147,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
         }
       } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
         if (it.ended_at_ms > 0 || it.is_running) {
-          unseen.push_back(
-              {it.begun_at_ms, it.end(), it.ended_at_ms > 0, it.is_unkept, it.was_stopped});
+          unseen.push_back(it.span());
           continue;
         }
         // It has died with its daemon, and nobody knows when. Others may have written since.

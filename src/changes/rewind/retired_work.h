@@ -45,15 +45,7 @@ struct RetiredWork {
   std::vector<CheckpointSnapshot> moments = {};
   // When tools of the turns ran that may change files without a word, such as commands. Below they
   // are called unseen.
-  struct Span {
-    std::uint64_t begin = 0;
-    std::uint64_t end = 0;
-    // Whether what was done meanwhile to edited files is among the edits.
-    bool is_watched = false;
-    // Whether nothing was kept right before: somebody may have saved files since the last moment.
-    bool is_unkept = false;
-    bool was_stopped = false;  // and hasn't ended by itself
-  };
+  using Span = ToolSpan;
   std::vector<Span> unseen = {};
   std::vector<AtWork> beside = {};             // of others, by folders in the workspace
   std::set<std::string> sessions_beside = {};  // chats whose tools these were

@@ -339,7 +339,7 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   }
   note_written(notes, index, digest_of(left));
   if (is_written_into) {
-    if (read_file(change.path) != read_file(aside)) throw changed(change.path);
+    if (read_file(change.path, kAnySize) != read_file(aside, kAnySize)) throw changed(change.path);
     take_place(nullptr, change.path, *left.content);
     adopt(change.path, here, change);
     return true;
@@ -453,7 +453,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
       remove_file(path);
     }
     if (const auto here = status_of(path); here && !can_belong_to(*here, fresh(index))) {
-      take_place(nullptr, path, read_file(old).value());
+      take_place(nullptr, path, read_file(old, kAnySize).value());
       fs::permissions(path, fs::status(old).permissions());
       remove_file(old);
       continue;

@@ -13,11 +13,11 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
-#include "base/git/git_error.h"
+#include "base/git/trusted.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
-#include "base/process/open_files.h"
+#include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
@@ -108,8 +108,8 @@ Failure no_files(const CheckpointSnapshot& snapshot) {
 
 // Null when there is none. The id of the turn is enough: the workspace may have been another folder
 // of the project then.
-const TurnCheckpointRecord* find_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
-                                            const std::string& turn_id) {
+TurnCheckpointRecord* find_checkpoint(std::vector<TurnCheckpointRecord>& checkpoints,
+                                      const std::string& turn_id) {
   const auto found = std::ranges::find_if(checkpoints, [&](const TurnCheckpointRecord& it) {
     return it.turn_id == turn_id && it.boundary == TurnCheckpointBoundary::before_turn;
   });
@@ -212,12 +212,12 @@ std::vector<TurnStep> steps_of(ReviewStore& reviews, const std::string& session_
 
 // The first of these turns may have been cut off as it began, before anything was kept. Null when
 // one may have changed files by the next moment of which there is a checkpoint.
-const TurnCheckpointRecord* next_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
-                                            std::span<const StoredTurn> turns, const TurnIds& gone,
-                                            const std::vector<TurnStep>& steps) {
+TurnCheckpointRecord* next_checkpoint(std::vector<TurnCheckpointRecord>& checkpoints,
+                                      std::span<const StoredTurn> turns, const TurnIds& gone,
+                                      const std::vector<TurnStep>& steps) {
   for (const StoredTurn& it : turns) {
     if (!gone.contains(it.turn.turn_id)) continue;
-    if (const auto* found = find_checkpoint(checkpoints, it.turn.turn_id)) return found;
+    if (auto* const found = find_checkpoint(checkpoints, it.turn.turn_id)) return found;
     if (std::ranges::count(steps, it.turn.turn_id, &TurnStep::turn_id) > 0) break;
   }
   return nullptr;
@@ -248,34 +248,10 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
 std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
                                         const std::vector<ChangeBeside>& changes,
                                         const RetiredWork& work) {
-  std::vector<TurnStep> commands;
-  for (const RetiredWork::Span& it : work.unseen) {
-    commands.push_back(
-        {.begun_at_ms = it.begin, .ended_at_ms = it.end, .was_stopped = it.was_stopped});
-  }
-  std::vector<std::string> names = perhaps_his(changes, commands);
+  std::vector<std::string> names = perhaps_his(changes, work.unseen);
   std::erase_if(names, [&](const auto& path) { return std::ranges::count(files, path) == 0; });
   std::ranges::stable_partition(names, [&](const auto& path) { return work.edits.contains(path); });
   return names;
-}
-
-// Says what has become of the repository since, also if the workspace is only a part of it.
-void tell_of_git(const CheckpointSnapshot& then, const RetiredWork& work, GoneBack& done) {
-  CheckpointSnapshot now{.workspace_path = then.workspace_path};
-  note_git(now);
-  note_names(now);
-  if (then.git_head != now.git_head) done.head_then = then.git_head;
-  done.left.merge(changed_names(then, now, work));
-}
-
-// Edits of turns that are gone aren't up for review any more.
-void forget_edits(ReviewStore& reviews, const std::string& session_id, const SessionScope& scope,
-                  const TurnCut& cut, std::optional<std::uint64_t> files_since,
-                  const std::set<fs::path>& back) {
-  for (const auto& place : reviews.scopes_of(scope.workspace_id, *scope.workspace_path)) {
-    OpenReview review = reviews.open(place);
-    forget_undone(review, session_id, std::bind_front(&TurnCut::takes, &cut), files_since, back);
-  }
 }
 
 void delete_helpers(SessionStore& sessions, const fs::path& directory,
@@ -287,17 +263,24 @@ void delete_helpers(SessionStore& sessions, const fs::path& directory,
   }
 }
 
-// A rollback tells only which files are as they were.
-void tell_removed(const GoneBack& done, Json& result) {
-  const auto& removed = done.removed;
-  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-}
-
 }  // namespace
+
+// A chat on its way back to the moment before a turn.
+struct SessionRewind::Way {
+  const RewindSessionToTurnRequest& request;
+  std::vector<TurnCheckpointRecord> checkpoints = {};
+  TurnCheckpointRecord* checkpoint = nullptr;  // of that moment
+  SessionScope scope = {};                     // where the session was at work then
+  TurnCut cut = {};
+  std::vector<TurnStep> steps = {};  // on record of the turns that go
+  bool tells_all = true;             // the agents of other programs tell of tools when they like
+
+  bool is_kept() const { return checkpoint && checkpoint->snapshot.checkpoint_commit; }
+};
 
 struct SessionRewind::Files {
   RestorePlan plan;
-  std::optional<std::string> undo = {};  // the snapshot that was made before
+  std::string undo = new_undo_id();  // or the snapshot that was made before
   RetiredWork work = {};
 };
 
@@ -314,7 +297,6 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
   Json result = back.told(id);
   result.set("composer", {{"kind", "preserve"}});
   result.set("workspaceCheckpointTruncated", false);
-  tell_removed(back, result);
   return result;
 }
 
@@ -330,6 +312,7 @@ Json GoneBack::told(const std::string& session_id) const {
                  {"sessionId", session_id},
                  {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
                  {"restoredFiles", JsonArray(all.begin(), all.end())}};
+  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
   if (undo) result.set("undoSnapshotId", *undo);
   if (head_then) result.set("gitHeadThen", *head_then);
   if (!doubtful.empty()) {
@@ -366,13 +349,13 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   result.set("boundaryStorageTurnIndex", done.index);
   result.set("workspaceCheckpointTruncated", true);
   if (!elements(done.images).empty()) result.set("composerImages", done.images);
-  tell_removed(done, result);
   return result;
 }
 
 GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const EventBus& events) {
   const std::string& id = request.session_id;
-  if (takes_files(request)) {
+  const bool with_files = takes_files(request);
+  if (with_files) {
     refuse_remote_workspace(workspaces_, {request.workspace_id, request.workspace_path});
   }
   const fs::path checkpoint_index = checkpoints_.index_path(id);
@@ -380,95 +363,56 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     throw Failure("invalid checkpoint request: target_turn_id is empty");
   }
   const auto alone = one_at_a_time_.lock();
-  const auto checkpoints = checkpoints_.list(id);
-  const TurnCheckpointRecord* checkpoint = find_checkpoint(checkpoints, request.target_turn_id);
-  SessionScope scope = find_scope(request, checkpoint);
-  const auto directory = sessions_.find_directory(id, scope);
-  turns_.place_of(id, scope, request.target_turn_id);  // has all turns stored, and settled
+  Way way{.request = request, .checkpoints = checkpoints_.list(id)};
+  way.checkpoint = find_checkpoint(way.checkpoints, request.target_turn_id);
+  way.scope = find_scope(request, way.checkpoint);
+  const auto directory = sessions_.find_directory(id, way.scope);
+  turns_.place_of(id, way.scope, request.target_turn_id);  // has all turns stored, and settled
   auto held = hold_.try_hold(id);
   if (!held) {
     throw Failure(
         "invalid checkpoint request: Session rollback requires an idle session with an empty "
         "queue");
   }
-  turns_.settle_revert(id, scope);
+  turns_.settle_revert(id, way.scope);
   std::optional<FileLock> lock;
   if (directory && !(lock = try_lock_session(*directory, id))) {
     throw Failure("Cannot lock session for rewind: session is already open for writing");
   }
   journals_.settle(id);
-  if (directory) mend_stored_turns(*directory / id, sessions_.engine_sessions().of(id));
+  const EngineSession engine = sessions_.engine_sessions().of(id);
+  if (directory) mend_stored_turns(*directory / id, engine);
 
   RollbackPlan plan{.session_id = id,
                     .session_dir = directory.value_or(sessions_.engine_sessions().directory) / id};
-  if (checkpoint) plan.workspace = checkpoint->workspace_path;
   const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
-  const EngineSession engine = sessions_.engine_sessions().of(id);
   // A checkpoint is the session's own, whichever of its project's working trees it names.
-  const auto workspace_id = checkpoint ? std::nullopt : scope.workspace_id;
+  const auto workspace_id = way.checkpoint ? std::nullopt : way.scope.workspace_id;
   const Turns turns =
       metadata ? read_turns(plan.session_dir, engine, request, *metadata, workspace_id) : Turns();
-  GoneBack done = find_target(request, checkpoint, checkpoints, turns);
+  GoneBack done = find_target(request, way.checkpoint, way.checkpoints, turns);
   std::optional<SessionTree> history;
   if (fs::exists(engine.history())) history = SessionTree::open(engine.history(), {});
-  const TurnCut cut = cut_at(done, checkpoint, turns, history ? &*history : nullptr);
+  way.cut = cut_at(done, way.checkpoint, turns, history ? &*history : nullptr);
+  way.tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
 
-  // The agents of other programs tell of their tools when they like.
-  const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
-  std::vector<TurnStep> steps;
-  if (takes_files(request)) steps = steps_of(reviews_, id, scope, cut);
-  if (!checkpoint && takes_files(request) && tells_all &&
-      (checkpoint = next_checkpoint(checkpoints, turns.stored, cut.gone, steps))) {
-    scope = find_scope(request, checkpoint);
-  }
-
-  auto in_turns = checkpoints_.list_in_turns(id);
-  std::erase_if(in_turns, [&](const TurnCheckpointRecord& it) {
-    // Those of turns that went before tell what others have done since.
-    const bool is_older = checkpoint && !cut.gone.contains(it.turn_id) &&
-                          it.captured_at_ms < checkpoint->captured_at_ms;
-    return is_older || !cut.takes(it.turn_id, it.turn_index);
-  });
-  const auto plan_work = [&] {
-    const bool is_kept = checkpoint && checkpoint->snapshot.checkpoint_commit;
-    const bool is_whole = is_kept && (!request.is_strict || checkpoint->snapshot.omissions.empty());
-    // Tools that may change files without a word have no file there.
-    const bool is_recorded = tells_all && (!checkpoint || checkpoint->notes_tools) &&
-                             std::ranges::all_of(steps, [](auto& it) { return !!it.file_path; });
-    if (!is_recorded && !checkpoint) {
-      throw Failure(
-          "Nothing was kept of the files at that moment. The conversation can go back alone");
-    }
-    if (!is_recorded && !is_whole && request.is_strict) {
-      throw Failure(
-          fill_in("Cannot restore incomplete kernel checkpoint '{}'", checkpoint->checkpoint_id));
-    }
-    Files planned = plan_files(id, scope, checkpoint, checkpoints, in_turns, cut, tells_all);
-    if (request.is_strict && !planned.plan.refusals.empty()) {
-      throw Failure(planned.plan.refusals.begin()->second);
-    }
-    if (!is_kept && planned.plan.changes.empty() && !planned.plan.left.empty()) {
-      const auto& [path, reason] = *planned.plan.left.begin();
-      throw Failure(fill_in(
-          "No file can go back. '{}' stays: {}. The conversation can go back alone", path, reason));
-    }
-    if (!is_kept && !is_recorded) {
-      if (planned.work.edits.empty()) throw no_files(checkpoint->snapshot);
-      planned.plan.leave({checkpoint->workspace_path},
-                         "What commands did to other files there stays: " +
-                             why_nothing_is_kept(checkpoint->snapshot));
-    }
-    return planned;
-  };
   Files files;
-  if (takes_files(request)) files = plan_work();
+  if (with_files) {
+    way.steps = steps_of(reviews_, id, way.scope, way.cut);
+    if (!way.checkpoint && way.tells_all &&
+        (way.checkpoint =
+             next_checkpoint(way.checkpoints, turns.stored, way.cut.gone, way.steps))) {
+      way.scope = find_scope(request, way.checkpoint);
+    }
+    files = plan_files(way);
+  }
   // Only now, since a refusal must cost nothing.
-  const auto left_running = hold_.end_turns(id, cut.gone);
-  if (!left_running.empty() && takes_files(request)) {
+  const auto left_running = hold_.end_turns(id, way.cut.gone);
+  if (with_files && !left_running.empty()) {
     const auto& moments = files.work.moments;
     const std::uint64_t seen = moments.empty() ? 0 : moments.back().captured_at_ms;
     if (std::ranges::any_of(left_running, [&](const auto& it) { return it.end_ms >= seen; })) {
-      files = plan_work();
+      files = plan_files(way);
     }
     files.plan.leave_rest(changed_during(left_running, files.work),
                           "A background job wrote it to its end");
@@ -477,48 +421,87 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   files.plan.leave_rest(unseen_changes(files.work),
                         "A command may have changed it, and Git doesn't keep it");
-  std::set<fs::path> being_written;
-  std::vector<fs::path> places;  // no agent has changed these when they go back
-  std::set<fs::path> absent;     // so nothing of his goes with them
-  if (takes_files(request)) {
-    plan.workspace = files.work.workspace;
-    plan.files = std::move(files.plan.changes);
-    being_written = files_being_written(plan.workspace);
-    for (FileChange& it : plan.files) {
-      places.push_back(it.path);
-      if (!is_there(it.path)) absent.insert(it.path);
-      it.may_stay &= !request.is_strict;
-      if (being_written.contains(it.path)) it.is_expected = [](const fs::path&) { return false; };
-    }
-    plan.undo_id = files.undo.value();
+  if (with_files && way.checkpoint) {
+    attempt("changes", "Nobody tells what has become of the repository", [&] {
+      const CheckpointSnapshot& then = way.checkpoint->snapshot;
+      CheckpointSnapshot now{.workspace_path = then.workspace_path};
+      note_git(now);
+      note_names(now);
+      if (then.git_head != now.git_head) done.head_then = then.git_head;
+      files.plan.left.merge(changed_names(then, now, files.work));
+    });
   }
+
   if (metadata) {
-    std::ranges::move(
-        cut_stored_history(plan.session_dir, *metadata, turns.stored, done.index, cut.gone),
-        std::back_inserter(plan.files));
+    plan.files =
+        cut_stored_history(plan.session_dir, *metadata, turns.stored, done.index, way.cut.gone);
   }
   std::vector<CheckpointSnapshot> forgotten;
-  if (auto change = cut_checkpoints(checkpoint_index, cut, forgotten)) {
+  if (auto change = cut_checkpoints(checkpoint_index, way.cut, forgotten)) {
     plan.files.push_back(*std::move(change));
   }
-  if (history) plan.leaf = leaf_before(*history, cut.gone);
+  if (history) plan.leaf = leaf_before(*history, way.cut.gone);
+  const CancelShield shield;
+  const auto back = carry_out(std::move(plan), std::move(files), request.is_strict, done);
+  if (done.stuck) return done;
+  lock.reset();
+  // It has happened, whatever becomes of the rest.
+  const auto tidy_up = [](const auto& step) {
+    attempt("changes", "Not all is tidied up after a rewind", step);
+  };
+  // The next turn may have the same index as the first that went.
+  tidy_up([&] { checkpoints_.release(forgotten); });
+  if (!back.empty()) {
+    tidy_up([&] {
+      keep_records(reviews_.open(reviews_.scope_of(way.scope, id)), id, back,
+                   reviews_.undos().directory_of(id, done.undo.value()));
+    });
+  }
+  // Edits of turns that are gone aren't up for review any more.
+  std::optional<std::uint64_t> since;
+  if (with_files) since = way.checkpoint ? way.checkpoint->snapshot.whole_until() : 0;
+  tidy_up([&] {
+    if (!way.checkpoint && !with_files) return;
+    for (const auto& place :
+         reviews_.scopes_of(way.scope.workspace_id, *way.scope.workspace_path)) {
+      OpenReview review = reviews_.open(place);
+      forget_undone(review, id, std::bind_front(&TurnCut::takes, &way.cut), since, back);
+    }
+  });
+  held.reset();
 
+  emit_session_changed(events, id);
+  tidy_up([&] {
+    if (directory) delete_helpers(sessions_, *directory, id, way.cut.gone, events);
+  });
+  return done;
+}
+
+// Changes the files, and what is stored of the session with them. Gives those that have gone back.
+std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool is_strict,
+                                            GoneBack& done) {
+  const fs::path& workspace = files.work.workspace;
+  auto& changes = files.plan.changes;
+  std::vector<fs::path> places;         // no agent has changed these when they go back
+  std::set<fs::path> absent;            // so nothing of his goes with them
+  std::map<fs::path, FileState> stood;  // where no checkpoint has it
+  const auto being_written =
+      changes.empty() ? std::set<fs::path>() : files_being_written(workspace);
+  for (FileChange& it : changes) {
+    places.push_back(it.path);
+    if (!is_there(it.path)) absent.insert(it.path);
+    if (files.work.moments.empty()) stood.emplace(it.path, look(it.path));
+    it.may_stay &= !is_strict;
+    if (being_written.contains(it.path)) it.is_expected = [](const fs::path&) { return false; };
+  }
+  plan.workspace = workspace;
+  plan.undo_id = files.undo;
+  plan.files.insert(plan.files.begin(), std::make_move_iterator(changes.begin()),
+                    std::make_move_iterator(changes.end()));
   done.replaced = std::move(files.plan.restored);
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
-  done.undo = files.undo;
-  if (checkpoint && takes_files(request)) {
-    TurnCheckpointRecord then = *checkpoint;
-    has_files(checkpoint_index.parent_path(), then);
-    attempt("changes", "Nobody tells what has become of the repository",
-            [&] { tell_of_git(then.snapshot, files.work, done); });
-  }
-  const CancelShield shield;
-  const fs::path& workspace = files.work.workspace;
-  std::map<fs::path, FileState> stood;  // where no checkpoint has it
-  if (files.work.moments.empty()) {
-    for (const fs::path& it : places) stood.emplace(it, look(it));
-  }
+  if (!workspace.empty()) done.undo = files.undo;
   Parked parked;
   try {
     // What is parked comes first: the files that go back may be the only ones that still have it,
@@ -527,64 +510,41 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       parked = park_again(workspace, files.work.unparked);
     });  // git is at work there, and the answer says what to do
     for (const auto& [entry, reason] : still_taken(workspace, files.work.unparked)) {
-      if (request.is_strict) throw Failure(reason);
+      if (is_strict) throw Failure(reason);
       done.left.emplace(entry, reason);
     }
     done.left.merge(still_parked(workspace, files.work.parked));
     const auto writing = reviews_.user_writes().begin(places);
     // Somebody has saved these just now.
     for (const fs::path& file : journals_.apply(plan)) {
-      const std::string path = file.lexically_relative(files.work.workspace);
+      const std::string path = file.lexically_relative(workspace);
       std::erase(done.replaced, path);
       std::erase(done.removed, path);
       done.left.emplace(path, being_written.contains(file) ? "Another program is writing it"
                                                            : "Somebody has just saved it");
     }
-    std::vector<std::string> present = done.files();
-    std::erase_if(present, [&](const auto& path) { return absent.contains(workspace / path); });
-    done.doubtful = doubtful_files(present, files.plan.beside, files.work);
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
-    return done;
+    return {};
   } catch (...) {
     unpark(workspace, parked);
     throw;
   }
-  lock.reset();
   const std::vector<std::string> gone_back = done.files();
-  const fs::path kept = reviews_.undos().directory_of(id, plan.undo_id);
+  std::vector<std::string> present = gone_back;
+  std::erase_if(present, [&](const auto& path) { return absent.contains(workspace / path); });
+  done.doubtful = doubtful_files(present, files.plan.beside, files.work);
+  const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
   tidy_index(files.work, gone_back, done.left, kept);
   tidy_index(stood, done.left, kept);
-  // It has happened, whatever becomes of the rest.
-  const auto tidy_up = [](const auto& step) {
-    attempt("changes", "Not all is tidied up after a rewind", [&] { step(); });
-  };
-  // What couldn't be restored is in the checkpoint alone.
-  if (!done.left.empty() && checkpoint && checkpoint->snapshot.checkpoint_commit) {
-    tidy_up([&] { keep_snapshot(checkpoint->snapshot, id, files.undo.value() + "-then"); });
-  }
-  // The next turn may have the same index as the first that went.
-  tidy_up([&] { checkpoints_.release(forgotten); });
-  tidy_up([&] { note_parked_again(kept, workspace, parked); });
+  attempt("changes", "Nobody knows what is parked again",
+          [&] { note_parked_again(kept, workspace, parked); });
   std::set<fs::path> back;
-  for (const std::string& path : gone_back) back.insert(files.work.workspace / path);
+  for (const std::string& path : gone_back) back.insert(workspace / path);
   for (const auto& [old, now] : files.plan.renamed) {
-    if (!done.left.contains(now)) back.insert(files.work.workspace / old);
+    if (!done.left.contains(now)) back.insert(workspace / old);
   }
-  if (!gone_back.empty()) {
-    tidy_up([&] { keep_records(reviews_.open(reviews_.scope_of(scope, id)), id, back, kept); });
-  }
-  std::optional<std::uint64_t> files_since;
-  if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;
-  if (checkpoint || files_since)
-    tidy_up([&] { forget_edits(reviews_, id, scope, cut, files_since, back); });
-  held.reset();
-
-  emit_session_changed(events, id);
-  tidy_up([&] {
-    if (directory) delete_helpers(sessions_, *directory, id, cut.gone, events);
-  });
-  return done;
+  return back;
 }
 
 // Where the session was at work then, and not what the user looks at now. Of another machine there
@@ -616,55 +576,80 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
   return scope;
 }
 
-// What has to happen to the workspace. A snapshot of it is kept first, if there are any.
-SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
-                                               const SessionScope& scope,
-                                               const TurnCheckpointRecord* checkpoint,
-                                               std::vector<TurnCheckpointRecord> retired,
-                                               const std::vector<TurnCheckpointRecord>& in_turns,
-                                               const TurnCut& cut, bool tells_all) {
-  if (const std::string why = checkpoint ? hindrance_in_git(checkpoint->snapshot) : "";
-      !why.empty()) {
+// What has to happen to the workspace. A snapshot of it is kept first, if there are any. Where
+// nothing was kept then, the records of edits alone tell.
+SessionRewind::Files SessionRewind::plan_files(Way& way) {
+  const std::string &id = way.request.session_id, &root = way.scope.workspace_path.value();
+  const bool is_strict = way.request.is_strict;
+  TurnCheckpointRecord* const then = way.checkpoint;
+  const bool is_whole = way.is_kept() && (!is_strict || then->snapshot.omissions.empty());
+  // Tools that may change files without a word have no file there.
+  const bool is_recorded = way.tells_all && (!then || then->notes_tools) &&
+                           std::ranges::all_of(way.steps, [](auto& it) { return !!it.file_path; });
+  if (!is_recorded && !then) {
+    throw Failure(
+        "Nothing was kept of the files at that moment. The conversation can go back alone");
+  }
+  if (!is_recorded && !is_whole && is_strict) {
+    throw Failure(fill_in("Cannot restore incomplete kernel checkpoint '{}'", then->checkpoint_id));
+  }
+  if (const std::string why = then ? hindrance_in_git(then->snapshot) : ""; !why.empty()) {
     throw Failure(why + ". The conversation can go back alone");
   }
-  const bool is_kept = checkpoint && checkpoint->snapshot.checkpoint_commit;
-  const std::string& root = scope.workspace_path.value();
-  Files files{.undo = new_undo_id(), .work = {.workspace = fs::canonical(root)}};
+  Files files{.work = {.workspace = fs::canonical(root)}};
   RetiredWork& work = files.work;
-  const fs::path lists = checkpoints_.index_path(session_id).parent_path();
-  std::erase_if(retired, [&](TurnCheckpointRecord& it) {
-    const bool is_meant = is_kept && cut.takes(it.turn_id, it.turn_index) &&
-                          it.snapshot.checkpoint_commit && it.workspace_path == root;
+  const fs::path lists = checkpoints_.index_path(id).parent_path();
+  std::vector<TurnCheckpointRecord> retired, beside_tools, of_other_trees;
+  if (way.is_kept()) {
+    load_files(lists, *then);
     // Those between that moment and now only tell more of who did what.
-    if (!is_meant || it.checkpoint_id != checkpoint->checkpoint_id) {
-      return !is_meant || !has_files(lists, it);
+    for (TurnCheckpointRecord& it : way.checkpoints) {
+      const bool is_meant = way.cut.takes(it.turn_id, it.turn_index) &&
+                            it.snapshot.checkpoint_commit && it.workspace_path == root;
+      if (is_meant && has_files(lists, it)) retired.push_back(it);
     }
-    load_files(lists, it);
-    return false;
-  });
-  std::vector<TurnCheckpointRecord> beside_tools, of_other_trees;
-  for (const TurnCheckpointRecord& it : in_turns) {
-    if (is_kept) (it.workspace_path == root ? beside_tools : of_other_trees).push_back(it);
+    for (TurnCheckpointRecord& it : checkpoints_.list_in_turns(id)) {
+      // Those of turns that went before tell what others have done since.
+      const bool is_older =
+          !way.cut.gone.contains(it.turn_id) && it.captured_at_ms < then->captured_at_ms;
+      if (is_older || !way.cut.takes(it.turn_id, it.turn_index)) continue;
+      (it.workspace_path == root ? beside_tools : of_other_trees).push_back(std::move(it));
+    }
+  } else if (then) {
+    has_files(lists, *then);  // and with them the branches
   }
-  work.add(std::move(retired), beside_tools, tells_all);
-  const bool is_timed = is_kept && !work.is_untimed;
-  const std::uint64_t since = is_timed ? checkpoint->snapshot.whole_until() : 0;
-  for (const auto& place : reviews_.scopes_of(scope.workspace_id, root)) {
-    work.add(reviews_.open(place), session_id, cut, since);
+  work.add(std::move(retired), beside_tools, way.tells_all);
+  const bool is_timed = way.is_kept() && !work.is_untimed;
+  const std::uint64_t since = is_timed ? then->snapshot.whole_until() : 0;
+  for (const auto& place : reviews_.scopes_of(way.scope.workspace_id, root)) {
+    work.add(reviews_.open(place), id, way.cut, since);
   }
-  if (!is_kept) {
-    files.plan = plan_restore(work);
-    return files;
+  if (way.is_kept()) {
+    work.add_moments_of_others(checkpoints_);
+    const auto now = checkpoints_.create_safety_snapshot(*then, root);
+    if (!now.snapshot.checkpoint_commit) throw no_files(now.snapshot);
+    files.undo = now.checkpoint_id;
+    work.add_now(now.snapshot);
   }
-  work.add_moments_of_others(checkpoints_);
-  const auto now = checkpoints_.create_safety_snapshot(*checkpoint, root);
-  if (!now.snapshot.checkpoint_commit) throw no_files(now.snapshot);
-  files.undo = now.checkpoint_id;
-  work.add_now(now.snapshot);
   files.plan = plan_restore(work);
-  add_other_trees(work, *checkpoint, cut, of_other_trees, checkpoints_, reviews_, files.plan);
-  files.plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
-                   "Sparks have a way back of their own");
+  RestorePlan& plan = files.plan;
+  if (way.is_kept()) {
+    add_other_trees(work, *then, way.cut, of_other_trees, checkpoints_, reviews_, plan);
+    plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
+               "Sparks have a way back of their own");
+  }
+  if (is_strict && !plan.refusals.empty()) throw Failure(plan.refusals.begin()->second);
+  if (way.is_kept()) return files;
+  if (plan.changes.empty() && !plan.left.empty()) {
+    const auto& [path, reason] = *plan.left.begin();
+    throw Failure(fill_in("No file can go back. '{}' stays: {}. The conversation can go back alone",
+                          path, reason));
+  }
+  if (!is_recorded) {
+    if (work.edits.empty()) throw no_files(then->snapshot);
+    plan.leave({then->workspace_path}, "What commands did to other files there stays: " +
+                                           why_nothing_is_kept(then->snapshot));
+  }
   return files;
 }
 

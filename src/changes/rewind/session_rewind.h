@@ -3,7 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -91,17 +93,15 @@ class SessionRewind {
   GoneBack go_back(const RewindSessionToTurnRequest& request, const EventBus& events);
 
  private:
+  struct Way;
   struct Files;
 
   Json undo(const RewindSessionToTurnRequest& request, const EventBus& events);
   SessionScope find_scope(const RewindSessionToTurnRequest& request,
                           const TurnCheckpointRecord* checkpoint);
-  // Where nothing was kept of the files, by the records of edits alone. `checkpoint` may be null.
-  Files plan_files(const std::string& session_id, const SessionScope& scope,
-                   const TurnCheckpointRecord* checkpoint,
-                   std::vector<TurnCheckpointRecord> retired,
-                   const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut,
-                   bool tells_all);
+  Files plan_files(Way& way);
+  std::set<std::filesystem::path> carry_out(RollbackPlan plan, Files files, bool is_strict,
+                                            GoneBack& done);
 
   CheckpointStore& checkpoints_;
   ReviewStore& reviews_;

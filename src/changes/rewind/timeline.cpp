@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/files/change_time.h"
+#include "changes/checkpoints/moved_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/between_moments.h"
 
@@ -274,7 +275,11 @@ class Timeline {
     judge(change, from, to);
     // What is in a folder that was moved has older times.
     const bool is_written = to.written_at > 0 && to.written_at >= from.since;
-    if (change.whose == Whose::turns && is_written) row.past.beside.push_back(to.written_at);
+    if (change.whose == Whose::turns && is_written) {
+      const std::uint64_t born = born_at(work_.workspace / to.file.path);
+      const bool was_there = change.before.exists() || born + kClockTick < to.written_at;
+      row.past.beside.push_back({to.file.path, to.written_at, was_there});
+    }
     const bool goes_on = row.past.has(Whose::turns) || change.whose == Whose::unclear;
     if (goes_on && is_torn(change)) change.whose = Whose::turns;
     push(row, std::move(change));
@@ -337,8 +342,10 @@ class Timeline {
       change.why = kBrought;
       return;
     }
+    // Of what a late tool has written its user hears by perhaps_his().
     const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
-      return it.is_unkept && from.at < it.begin && it.begin <= when.end + kClockTick;
+      const bool is_lost = it.is_late && !change.after.exists();
+      return it.begin <= when.end + kClockTick && (is_lost || (it.is_unkept && from.at < it.begin));
     });
     change.why = is_unkept ? kUnkept : kSavedSince;
     change.is_of_both = is_unkept;

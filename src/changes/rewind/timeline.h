@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "changes/review/perhaps_his.h"
 #include "changes/rewind/retired_work.h"
 
 namespace brask {
@@ -46,8 +47,8 @@ struct PastChange {
 // The changes of a file, in order. There is at least one.
 struct FilePast {
   std::vector<PastChange> changes;
-  // The times that the file got while commands of the turns ran, from whomever.
-  std::vector<std::uint64_t> beside = {};
+  // When it was written while commands of the turns ran, by whomever.
+  std::vector<ChangeBeside> beside = {};
 
   const std::string& path() const { return changes.back().after.path; }  // where it is, or was last
   bool has(Whose whose) const;

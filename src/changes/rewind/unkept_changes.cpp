@@ -70,9 +70,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
   }
   for (const CheckpointOmission& it : now.omissions) add(it.path, false);
   // Git tells nothing of files that the user has marked.
-  for (const std::string& path : now.seen ? now.seen->marked : std::vector<std::string>()) {
-    add(to_utf8(path), false);
-  }
+  for (const std::string& path : now.marked) add(to_utf8(path), false);
   return names;
 }
 

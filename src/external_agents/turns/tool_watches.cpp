@@ -18,8 +18,9 @@ namespace brask {
 
 namespace {
 
-// An agent may begin to write so long before we hear of it.
-constexpr std::uint64_t kLongestDelay = 2000;
+// An agent may begin to edit so long before we hear of it. Its commands hardly run before that:
+// what somebody has saved until then is his.
+constexpr std::uint64_t kLongestDelay = 2000, kOnItsWay = 200;
 
 // Stands for old lines that nobody knows, as it does for bytes that are no text.
 constexpr const char* kUnknown = "\uFFFD";
@@ -143,7 +144,8 @@ void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
   }
   const std::uint64_t now = came_at(told);
   const std::uint64_t last = std::exchange(*last_step_at_ms_.lock(), now);
-  const std::uint64_t begun = told.is_over ? last : std::max(last, now - kLongestDelay);
+  const std::uint64_t delay = edits_files(step.name) ? kLongestDelay : kOnItsWay;
+  const std::uint64_t begun = told.is_over ? last : std::max(last, now - delay);
   Watch watch = this->watch(step.name, files, begun);
   const auto tools = tools_.lock();
   const auto found = tools->find(step.id);

@@ -87,6 +87,11 @@ TEST(ToolWatches, CountFromWhenTheLastStepHasCome) {
   port->told.clear();
   edit("d", {{"old_string", "1"}, {"new_string", "2"}}, now + 6, true);
   EXPECT_EQ(port->told, "");
+
+  // What was saved long before a command is nobody's but the user's.
+  ToolStep command{ToolStep::Kind::started, "e", "ExecCommand"};
+  watches.see(command, {.came_at_ms = now + 1000});
+  EXPECT_EQ(port->begun.back(), now + 800);
 }
 
 }  // namespace

@@ -353,11 +353,13 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
   std::uint64_t begin = now_ms();
   for (const std::string& turn : all.turns) {
     auto then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::before_turn);
-    if (!then || then->workspace_path != top) return {};
+    if (!then || !then->checkpoint_commit || then->workspace_path != top) return {};
     begin = std::min(begin, then->captured_at_ms);
     moments.push_back(*std::move(then));
     then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::after_turn);
-    if (then && then->workspace_path == top) moments.push_back(*std::move(then));
+    if (then && then->checkpoint_commit && then->workspace_path == top) {
+      moments.push_back(*std::move(then));
+    }
   }
   for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session)) {
     const bool is_meant = it.workspace_path == top && it.captured_at_ms > begin;

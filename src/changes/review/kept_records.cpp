@@ -32,6 +32,21 @@ std::set<std::string> all_contents(const SessionEdits& edits, const TurnSteps& s
   return all;
 }
 
+std::set<std::string> ids_of(const std::vector<OperationRecord>& edits) {
+  std::set<std::string> ids;
+  for (const OperationRecord& it : edits) ids.insert(it.operation_id);
+  return ids;
+}
+
+// The steps whose doing was taken back, by when they ended and their files.
+auto gone_among(const TurnSteps& noted) {
+  std::set<std::pair<std::uint64_t, std::string>> gone;
+  for (const TurnStep& it : noted.steps) {
+    if (it.is_gone) gone.emplace(it.ended_at_ms, it.file_path.value_or(""));
+  }
+  return gone;
+}
+
 // A content lies at both places then, unless it is lost.
 void keep_content(const fs::path& from, const fs::path& to) {
   if (fs::exists(to) || !fs::exists(from)) return;
@@ -67,14 +82,15 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
   const auto is_back = is_among(review, files);
   // What has been done since stays on record.
   const std::uint64_t then = change_time(kept / kEdits) + kClockTick;
-  std::set<std::pair<std::uint64_t, std::string>> gone;
-  for (const TurnStep& it : steps->steps) {
-    if (it.is_gone) gone.emplace(it.ended_at_ms, it.file_path.value_or(""));
-  }
+  const auto left = read_json_file<SessionEdits>(kept / kLeft / kEdits);
+  const auto left_steps = read_json_file<TurnSteps>(kept / kLeft / kKeptSteps);
+  const auto gone = gone_among(*steps), gone_since = gone_among(left_steps.value_or(TurnSteps()));
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
   for (TurnStep& it : noted.steps) {
     if (it.ended_at_ms > then || (it.file_path && !is_back(*it.file_path))) continue;
-    it.is_gone = gone.contains({it.ended_at_ms, it.file_path.value_or("")});
+    const std::pair step(it.ended_at_ms, it.file_path.value_or(""));
+    const bool was_gone = gone.contains(step);
+    if (!left_steps || was_gone != gone_since.contains(step)) it.is_gone = was_gone;
   }
   std::erase_if(edits->operations,
                 [&](const OperationRecord& it) { return !is_back(it.file_path); });
@@ -82,13 +98,20 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
     keep_content(kept / it, ReviewFiles::content_apart(review.directory(), it));
   }
   auto& all = review.edit(session_id).operations;
+  auto known = ids_of(left ? left->operations : all);
+  const auto now = ids_of(all);
+  std::erase_if(edits->operations, [&](const OperationRecord& it) {  // others have decided on it
+    return left && known.contains(it.operation_id) && !now.contains(it.operation_id);
+  });
+  known.merge(ids_of(edits->operations));
   std::erase_if(all, [&](const OperationRecord& it) {
-    return it.time_ms() <= then && is_back(it.file_path);
+    return it.time_ms() <= then && is_back(it.file_path) && known.contains(it.operation_id);
   });
   all.insert(all.end(), edits->operations.begin(), edits->operations.end());
   std::ranges::stable_sort(all, {}, &OperationRecord::time);
   noted.save(review.directory());
   review.save();
+  keep_records(review, session_id, files, other / kLeft);
   return std::move(edits->operations);
 }
 

@@ -11,6 +11,10 @@
 
 namespace brask {
 
+// Where in the directory of an undo that lies which was left afterwards. With it others are undone
+// in any order.
+inline constexpr const char* kLeft = "left";
+
 // Keeps it in the directory of an undo. Throws Failure or std::system_error.
 void keep_records(const OpenReview& review, const std::string& session_id,
                   const std::set<std::filesystem::path>& files,

@@ -12,6 +12,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -81,7 +82,16 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
     lost[top.empty() ? fs::path(review.index().workspace_path) : top].emplace(identity, place);
   }
   for (const auto& [top, files] : lost) {
-    const auto found = find_moved(top, files);
+    auto found = find_moved(top, files);
+    // Who writes a file anew gives it another identity, and git may know still where it is.
+    const auto look_in_index = [&] {
+      const Index index(top);
+      for (const auto& [identity, place] : files) {
+        const std::string now = index.renamed(place.lexically_relative(top).native());
+        if (!now.empty()) found.emplace(place, top / now);
+      }
+    };
+    if (git_around(top)) attempt("changes", "Git can't tell what is renamed", look_in_index);
     // Once it's written anew nobody would know it.
     std::vector<ProjectMove> moves;
     for (const auto& [place, now] : found) moves.push_back({place, now});
@@ -138,6 +148,7 @@ struct Rejection {
   std::vector<TurnSteps> steps = {};  // of everybody, since the first of the edits
   std::set<std::string> turns = {};   // that have made them
   Files files = {};
+  std::set<fs::path> names = {};  // by which anybody may have these on record
 
   fs::path kept() const { return review.undos().directory_of(scope.session_id, scope.id); }
 };
@@ -238,28 +249,24 @@ void leave_to_branches(Files& files) {
   }
 }
 
-using Indexes = std::map<fs::path, std::optional<Index>>;  // nothing where git can't tell
-
 // Files stay in which a merge has met a conflict since the edits: without these the work of the
-// other side would be gone as well, and what is left would pass for settled. Gives the indexes of
-// all their trees.
-Indexes leave_conflicts(Files& files) {
-  Indexes indexes;
+// other side would be gone as well, and what is left would pass for settled.
+void leave_conflicts(Files& files) {
+  std::map<fs::path, Staged> trees;
   for (auto& [place, file] : files) {
     const fs::path top = top_of(place);
     if (top.empty()) continue;
-    const auto [known, is_new] = indexes.try_emplace(top);
-    auto& index = known->second;
+    const auto [tree, is_new] = trees.try_emplace(top);
     if (is_new) {
-      attempt("changes", "Nobody knows which files are in conflict", [&] { index.emplace(top); });
+      attempt("changes", "Nobody knows which files are in conflict",
+              [&] { tree->second = Index(top).staged; });
     }
-    if (index &&
-        index->of(place.lexically_relative(top).native()) == CheckpointFileRecord::kConflict &&
+    const auto staged = tree->second.find(place.lexically_relative(top).native());
+    if (staged != tree->second.end() && staged->second == CheckpointFileRecord::kConflict &&
         (file.edits.empty() || !has_marks(file.edits.front().before.content.value_or("")))) {
       file.stays = fill_in("File '{}' is in conflict in Git. Settle that first", place.string());
     }
   }
-  return indexes;
 }
 
 // Gives the files what they are to hold, but for those that somebody has just changed. What has
@@ -269,14 +276,13 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
   const RemoteHost* const machine = all.machine.get();
   std::vector<Files::value_type*> going;
   std::vector<fs::path> folders, moved;
-  std::set<fs::path> names;
   for (auto& it : all.files) {
     const auto& [place, file] = it;
     if (!file.stays.empty()) continue;
     going.push_back(&it);
     folders.push_back(place.parent_path());
-    names.insert(place);
-    names.insert(file.names.begin(), file.names.end());
+    all.names.insert(place);
+    all.names.insert(file.names.begin(), file.names.end());
     if (!file.names.contains(place)) moved.push_back(place);
   }
   if (going.empty()) return;
@@ -288,7 +294,7 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
     file.present = kept->keep(place, file.present, file.wanted,
                               file.is_moved ? file.names : std::set<fs::path>());
   }
-  keep_records(review, all.scope.session_id, names, all.kept());
+  keep_records(review, all.scope.session_id, all.names, all.kept());
   begin_half(review, all.scope.session_id, all.scope.id);
   kept->save();
   // Where others have moved a file the session's steps don't know it. What happens there is on
@@ -347,11 +353,13 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
   std::uint64_t begin = now_ms();
   for (const std::string& turn : all.turns) {
     auto then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::before_turn);
-    if (!then || then->workspace_path != top) return {};
+    if (!then || !then->checkpoint_commit || then->workspace_path != top) return {};
     begin = std::min(begin, then->captured_at_ms);
     moments.push_back(*std::move(then));
     then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::after_turn);
-    if (then && then->workspace_path == top) moments.push_back(*std::move(then));
+    if (then && then->checkpoint_commit && then->workspace_path == top) {
+      moments.push_back(*std::move(then));
+    }
   }
   for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session)) {
     const bool is_meant = it.workspace_path == top && it.captured_at_ms > begin;
@@ -364,7 +372,7 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
 // Files get the same treatment in the index as on the disk. What commands of these turns have
 // staged of others isn't staged any more either, once nothing of a turn is up for review. Gives
 // what the user has to hear of that.
-std::vector<std::string> unstage_edits(const Rejection& all, const Indexes& indexes) {
+std::vector<std::string> unstage_edits(const Rejection& all) {
   std::set<std::string> open_turns;
   for (const OperationRecord& it : all.session.operations) {
     open_turns.insert(it.turn_id.value_or(""));
@@ -397,9 +405,7 @@ std::vector<std::string> unstage_edits(const Rejection& all, const Indexes& inde
     }
     std::set<std::string> unclear;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
-      const auto known = indexes.find(top);
-      const bool is_known = known != indexes.end() && known->second && known->second->is_current();
-      const Index index = is_known ? *known->second : Index(top);
+      const Index index(top);
       StagedThen then = staged_then(index, moments_since(all, top), stagers, edits);
       for (const std::string& it : then.lost) {
         remarks.push_back(
@@ -542,10 +548,9 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   all.steps = review.steps_since(first == all.noted.steps.end() ? edits.front()->time_ms()
                                                                 : first->begun_at_ms);
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
-  Indexes indexes;
   if (!all.machine) {
     leave_to_branches(files);
-    indexes = leave_conflicts(files);
+    leave_conflicts(files);
   }
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {
@@ -596,7 +601,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     return is_rejected(it) && files.contains(place_now(it));
   });
   if (!all.machine && !files.empty()) {
-    std::ranges::move(unstage_edits(all, indexes), std::back_inserter(rejected.remarks));
+    std::ranges::move(unstage_edits(all), std::back_inserter(rejected.remarks));
   }
   for (OperationRecord& it : session.operations) {
     const auto known = later.find(it.operation_id);
@@ -606,6 +611,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     count_lines(it, known->second.before, known->second.after);
   }
   review.save();
+  if (!files.empty()) keep_records(review, session.session_id, all.names, all.kept() / kLeft);
   fs::remove(half_done(review));
   return rejected;
 }

@@ -425,6 +425,9 @@ TEST_F(ReviewTest, TakesOutTheAgentsLinesOnly) {
                           "U\r\n1\r\n2\r\n3\xE9\r\nA", "U\r\n1\r\n2\r\n3\xE9\r\n4"},
                          {"1\n2\n3\n", "1\nA\n3\n", "1\nA\nU\n", "1\n2\nU\n"},
                          {"1\n2\n3\n", "1\nA\n3\n", "1\nU\n3\n", ""},
+                         {"1\n2\n", "1\n", "1\nU\n", "1\n2\nU\n"},
+                         {"1\n2\n", "1\n2\nA", "U\n2\nA\n", "U\n2\n"},
+                         {"1\r\n2\r\n3\r\n", "1\r\nA\r\n3\r\n", "1\nA\n3\n", "1\n2\n3\n"},
                          {std::string("1\0\n2\n", 5), "A", "A", std::string("1\0\n2\n", 5)},
                          {std::string("1\0\n2\n3\n", 7), std::string("1\0\n2\nA\n", 7),
                           std::string("U\0\n2\nA\n", 7), ""}}) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/change_time.h"
+#include "base/files/json_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -198,8 +199,6 @@ std::optional<std::string> current_commit(const fs::path& directory) {
 Index::Index(fs::path tree) : top(std::move(tree)) {
   const auto git = git_directories(top);
   if (!git) throw Failure("There is no Git repository in " + top.string());
-  file = git->own / "index";
-  stamp = json_file_stamp(file);
   const auto commit = current_commit(top);
   head = commit ? *commit : empty_tree(top);
   const std::string changes = git_bytes(
@@ -223,6 +222,13 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
 }
 
 std::string Index::of(std::string_view path) const { return entry_in(staged, path); }
+
+std::string Index::renamed(std::string_view path) const {
+  if (!of(path).starts_with(RawChange::kNone)) return "";
+  const std::string& entry = committed.find(path)->second;
+  const auto now = std::ranges::find(staged, entry, &Staged::value_type::second);
+  return now == staged.end() ? "" : now->first;
+}
 
 StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
                        const std::vector<Stager>& stagers, EditsOfFiles& edits) {

@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "agent/tool.h"
-#include "base/files/json_file.h"
 #include "changes/checkpoints/checkpoint_records.h"
 #include "changes/review/turn_steps.h"
 
@@ -39,12 +38,11 @@ using Staged = std::map<std::string, std::string, std::less<>>;
 struct Index {
   explicit Index(std::filesystem::path tree);
 
-  // Whether git has written none since.
-  bool is_current() const { return stamp == json_file_stamp(file); }
   std::string of(std::string_view path) const;
+  // The new name of a file that was renamed, if that is staged; else empty.
+  std::string renamed(std::string_view path) const;
 
-  std::filesystem::path top, file;
-  std::optional<JsonFileStamp> stamp;
+  std::filesystem::path top;
   std::string head;          // the current commit, or a tree without files before the first one
   Staged staged, committed;  // of the files that differ, and of those that were in conflict
   // The conflicts that somebody has settled, as git lists them, while a merge or the like goes on.

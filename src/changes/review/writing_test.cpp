@@ -699,6 +699,21 @@ TEST_F(WritingTest, AcceptsWhatAnybodyCommits) {
   }
 }
 
+// By "git add -p" he has taken what he likes.
+TEST_F(WritingTest, RejectsOnlyTheHunksThatAreNotCommitted) {
+  in_shell(
+      "git init -q; git config user.name A; git config user.email a@b; seq 30 > f; git add f; "
+      "GIT_COMMITTER_DATE='1700000000 +0000' git commit -qm 1");
+  {
+    const auto watch = begin("Edit");
+    watch->name("f");
+    in_shell("sed -i 's/^3$/taken/; s/^25$/refused/' f");
+  }
+  in_shell("printf 'y\\nn\\n' | git add -p; git commit -qm 2");
+  reject_uncommitted("s");
+  EXPECT_EQ(text("f"), in_shell("seq 30 | sed 's/^3$/taken/'"));
+}
+
 // His own text isn't lost where an agent has brought back what was committed before.
 TEST_F(WritingTest, AcceptsNothingThatWasCommittedBeforeTheEdit) {
   in_shell(

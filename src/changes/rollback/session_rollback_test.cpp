@@ -1006,6 +1006,62 @@ TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "chosen\nstaged before\nstaged since");
 }
 
+// What he has put away or staged again since stays so, and no merge is settled by the way.
+TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
+  struct Case {
+    std::string before, command, since, status;
+    bool can_go_back = true;
+  };
+  const std::string stages = "sed -i s/1/his/ f; git add f", notes = "echo notes > notes";
+  std::uint32_t turn = 0;
+  for (const Case& it : std::vector<Case>{
+           {stages, "git reset -q", "true", "M  f"},
+           {stages, "git reset -q", "sed -i s/4/more/ f", "MM f"},
+           {stages, "git reset -q", "git stash -q", ""},
+           {stages, "git reset -q", "git stash -q; git stash pop -q", "M  f"},
+           {"git rm -q f", "git reset -q", "git checkout -q f", ""},
+           {"git rm -q --cached f", "git reset -q", "true", "D  f\n?? f"},
+           {notes, "git add -A", "true", "?? notes"},
+           {notes, "git add -A", "git reset -q; git add notes", "A  notes"},
+           {"git checkout -qb side; sed -i s/1/2/ f; git commit -qam 2; git checkout -q main; "
+            "sed -i s/1/3/ f; git commit -qam 3",
+            "git merge -q side", "true", "UU f", false}}) {
+    for (const bool goes_back : {false, true}) {
+      if (goes_back && !it.can_go_back) continue;
+      const auto in_shell = [&](const std::string& line) {
+        run({.program = "bash", .arguments = {"-c", line}, .directory = work.path()});
+        sleep_for(std::chrono::milliseconds(4 * kClockTick));
+      };
+      in_shell(
+          "git stash clear; rm -f new notes; git checkout -qf main; git branch -qD side; "
+          "printf '1\\n2\\n3\\n4\\n' > f; git add f; git commit -qm 1; " +
+          it.before);
+      const std::string id_of_turn = "t" + std::to_string(turn);
+      capture(turn, TurnCheckpointBoundary::before_turn);
+      work.write("new", "agent's");
+      record(turn, {"new", {}, {.exists = true, .content = "agent's"}});
+      {
+        const auto command =
+            recorder(keep_in_turn).watch({id, id_of_turn, turn + 1, "ExecCommand"});
+        in_shell(it.command);
+      }
+      capture(turn, TurnCheckpointBoundary::after_turn);
+      save(turn++);
+      in_shell(it.since);
+      if (goes_back) {
+        rewind(id_of_turn, RewindWorkspaceScope::conversation_and_workspace);
+      } else {
+        ReviewStore all{sessions, nullptr, &checkpoints};
+        OpenReview review = all.open(all.scope_of(scope()));
+        EXPECT_THAT(reject_session(review, id, false).remarks, testing::IsEmpty());
+      }
+      EXPECT_EQ(work.git({"status", "--porcelain"}), it.status)
+          << it.command << "; " << it.since << (goes_back ? ", going back" : "");
+      work.git({"reset", "-q", "--hard"});
+    }
+  }
+}
+
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
 class WaitingTurn : public RollbackTest, public testing::WithParamInterface<bool> {
  protected:

@@ -42,10 +42,7 @@ std::optional<std::string> read_text(const std::filesystem::path& path, const Se
 
 bool ProjectFiles::leads_to_hidden(const std::filesystem::path& path) const {
   const char* const home_variable = std::getenv("HOME");
-  if (!project_ || !home_variable ||
-      !is_within(path.lexically_normal(), project_->lexically_normal())) {
-    return false;
-  }
+  if (!home_variable) return false;
   std::error_code error;
   const auto real = [&](const std::filesystem::path& it) {
     return std::filesystem::canonical(it, error).native();
@@ -59,12 +56,20 @@ bool ProjectFiles::leads_to_hidden(const std::filesystem::path& path) const {
 
 std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path,
                                               bool* is_in_other_encoding) const {
+  const bool is_users =
+      !project_ || !is_within(path.lexically_normal(), project_->lexically_normal());
+  if (is_users) return read_text(path, &secrets_, is_in_other_encoding);
+  if (read_ > kLargest) return std::nullopt;
   if (leads_to_hidden(path)) {
     log_warning("settings",
                 fill_in("{} isn't read: it leads to what is hidden at home", path.string()));
     return std::nullopt;
   }
-  return read_text(path, &secrets_, is_in_other_encoding);
+  auto text = read_text(path, &secrets_, is_in_other_encoding);
+  if (text && (read_ += text->size()) > kLargest) {
+    log_warning("settings", "A project brings too much: nothing is read after " + path.string());
+  }
+  return text;
 }
 
 std::optional<std::string> ProjectFiles::read_users(const std::filesystem::path& path) {
@@ -72,12 +77,14 @@ std::optional<std::string> ProjectFiles::read_users(const std::filesystem::path&
 }
 
 std::vector<std::filesystem::path> ProjectFiles::list(const std::filesystem::path& directory) {
+  constexpr std::size_t kMostNames = 1000;  // whoever packs a project may have any number of links
   std::vector<std::filesystem::path> files = entries_in(directory);
+  std::ranges::sort(files);
+  files.resize(std::min(files.size(), kMostNames));
   std::erase_if(files, [](const auto& file) {
     std::error_code unknown;
     return !std::filesystem::is_regular_file(file, unknown);
   });
-  std::ranges::sort(files);
   return files;
 }
 

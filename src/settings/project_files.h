@@ -2,6 +2,7 @@
 // instructions. Anybody may have written these files, and they may be links to anywhere.
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -22,6 +23,7 @@ inline constexpr std::string_view kBroughtByProject =
 // Made for one look at a project.
 class ProjectFiles {
  public:
+  // Of one, and of all that the project brings: none of it is read after that.
   static constexpr std::size_t kLargest = 4 * 1024 * 1024;
 
   // The user's own files beside them may be links to wherever he keeps them.
@@ -37,14 +39,15 @@ class ProjectFiles {
   // The same for a file of the user's own, which may lie among his keys.
   static std::optional<std::string> read_users(const std::filesystem::path& path);
 
-  // The regular files in a directory, at the end of links as well, by their names. None when it
-  // can't be read.
+  // The regular files in a directory, at the end of links as well, by their names, as far as
+  // anybody has use for so many. None when it can't be read.
   static std::vector<std::filesystem::path> list(const std::filesystem::path& directory);
 
  private:
   bool leads_to_hidden(const std::filesystem::path& path) const;
 
   const std::optional<std::filesystem::path> project_;
+  mutable std::atomic<std::size_t> read_ = 0;
   const SecretPlaces secrets_{{}, SecretPlaces::Keys::users_too};
 };
 

@@ -31,6 +31,14 @@ TEST(ProjectFiles, AreTextsOfALimitedSize) {
     EXPECT_EQ(files.read(project / name), std::nullopt) << name;
   }
   EXPECT_EQ(ProjectFiles::list(project.path()).size(), 4u);
+
+  // It may also have thousands of links to one large file. The user's own are read all the same.
+  const TemporaryDirectory users;
+  std::ofstream(users / "rules") << "text";
+  write("large", std::string(ProjectFiles::kLargest, 'a'));
+  EXPECT_TRUE(files.read(project / "large"));
+  EXPECT_EQ(files.read(project / "good"), std::nullopt);
+  EXPECT_EQ(files.read(users / "rules"), "text");
 }
 
 // A project may have links to wherever it likes, and the user keeps his own files where he likes.

@@ -622,7 +622,9 @@ void CommandTarget::hear(std::string_view complaint) const {
 void CommandTarget::give_up() const {
   if (connection) connection->is_given_up = true;
   tell_shared(*this, "exit");
-  if (connection) kill_those_with(kMark, connection->mark);
+  for (const auto& it : processes_with(kMark)) {
+    if (connection && it.value == connection->mark) ::kill(it.id, SIGKILL);
+  }
 }
 
 std::string CommandTarget::read(const std::string& what, const std::string& script) const {

@@ -50,9 +50,9 @@ Json run_once(const ExecuteCommandRequest& request, const Terminals& terminals) 
     // More than anybody waits for doesn't fit into a moment in time.
     constexpr std::uint64_t kLongest = std::uint64_t{365} * 24 * 60 * 60 * 1000;
     const std::uint64_t limit = std::min(request.timeout_ms.value_or(0), kLongest);
-    output = run_to_show(
-        std::move(command),
-        {.time = milliseconds(limit == 0 ? kUsualLimit : limit), .leave_rest_after = kLastWords});
+    output = run(std::move(command), {.time = milliseconds(limit == 0 ? kUsualLimit : limit),
+                                      .keep_end = true,
+                                      .leave_rest_after = kLastWords});
     if (output.status.signal == 0) exit_code = output.status.code;
   } catch (TimedOut& late) {
     output = std::move(late.output);

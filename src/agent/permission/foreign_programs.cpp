@@ -208,8 +208,7 @@ bool is_held_to_looking(const ShellLine& line, const path& directory, const Secr
   const bool is_strange = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
                             std::error_code gone;
                             const path place = std::filesystem::canonical(run.directory, gone);
-                            const auto git = gone ? std::nullopt : nearest_repository(place);
-                            return gone || (git && strange_part(*git));
+                            return gone || strange_part(place);
                           });
   if (is_strange) return false;
   // In a cage programs do no more than look, but may look at what the rules keep.

@@ -140,8 +140,7 @@ class SurroundingsHere : public Surroundings {
 
   std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
                                  const std::string& input, const std::string&) const override {
-    const GitOptions options{
-        .may_fetch = false, .input = input, .shell_path = false, .time = std::chrono::seconds(10)};
+    const GitOptions options{.input = input, .shell_path = false, .time = std::chrono::seconds(10)};
     try {
       Output output = run_git(directory, std::move(arguments), options);
       const bool has_answered = output.status.success() || (output.status.code == 1);

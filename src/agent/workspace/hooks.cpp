@@ -48,7 +48,10 @@ std::optional<std::string> failure_of(const Command& command, double seconds) {
   constexpr std::size_t kMostCharacters = 1000;
   try {
     const auto limit = std::chrono::duration_cast<Duration>(std::chrono::duration<double>(seconds));
-    const Output output = run_until_exit(command, {.time = limit, .output = kMostBytes});
+    const Output output = run(command, {.time = limit,
+                                        .output = kMostBytes,
+                                        .leave_rest_after = std::chrono::milliseconds(100),
+                                        .kill_rest = true});
     if (output.status.success()) return std::nullopt;
     for (const std::string& stream : {output.errors, output.text}) {
       const std::string text = to_utf8(stream);

@@ -110,14 +110,15 @@ std::optional<std::int64_t> end_left_running(const std::string& session_id,
 }
 
 void RunningCommand::end(bool only_interrupt) const {
-  for (const auto& it : processes_with(kCommandMark)) {
-    if (it.value == mark) ::kill(it.id, only_interrupt ? SIGINT : SIGTERM);
+  if (only_interrupt) {
+    for (const auto& it : processes_with(kCommandMark)) {
+      if (it.value == mark) ::kill(it.id, SIGINT);
+    }
+    return;
   }
-  if (only_interrupt) return;
   const CancelShield shield;
   spawn([mark = mark] {
-    sleep_for(kTidyUp);
-    kill_those_with(kCommandMark, mark);
+    end_marked(kCommandMark, [&](const MarkedProcess& it) { return it.value == mark; });
   }).abandon();
 }
 

@@ -35,6 +35,20 @@ void copy_content(const Descriptor& source, const Descriptor& target, const fs::
   }
 }
 
+// Removes the file unless it is written to its end.
+void write_to_end(Descriptor& target, const fs::path& place, const fs::path& from,
+                  const std::function<void()>& write) {
+  if (!target) throw failure(from);
+  try {
+    write();
+    // Some network drives tell only here that they had no room.
+    if (::close(target.release()) != 0 && errno != EINTR) throw failure(from);
+  } catch (...) {
+    ::unlink(place.c_str());
+    throw;
+  }
+}
+
 void copy(const fs::path& from, const fs::path& copy, int how,
           const std::function<void(const Descriptor& target, const struct stat& old)>& finish) {
   const Descriptor source(::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | how));
@@ -44,16 +58,10 @@ void copy(const fs::path& from, const fs::path& copy, int how,
     throw std::system_error(std::make_error_code(std::errc::invalid_argument), from.string());
   }
   Descriptor target(::open(copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-  if (!target) throw failure(from);
-  try {
+  write_to_end(target, copy, from, [&] {
     copy_content(source, target, from);
     finish(target, status);
-    // Some network drives tell only here that they had no room.
-    if (::close(target.release()) != 0 && errno != EINTR) throw failure(from);
-  } catch (...) {
-    ::unlink(copy.c_str());
-    throw;
-  }
+  });
 }
 
 }  // namespace
@@ -75,6 +83,11 @@ void copy_file_like(const fs::path& from, const fs::path& to) {
 
 void keep_file_at(const fs::path& from, const fs::path& kept) {
   if (::link(from.c_str(), kept.c_str()) != 0) copy_file_to(from, kept);
+}
+
+void write_file_at(const fs::path& place, std::string_view bytes, mode_t mode) {
+  Descriptor target(::open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  write_to_end(target, place, place, [&] { write_all(target.get(), bytes); });
 }
 
 }  // namespace brask

@@ -2,7 +2,10 @@
 // That of the standard library takes the copy for whole when a full disk has refused its end.
 #pragma once
 
+#include <sys/types.h>
+
 #include <filesystem>
+#include <string_view>
 
 namespace brask {
 
@@ -18,5 +21,8 @@ void copy_file_like(const std::filesystem::path& from, const std::filesystem::pa
 // The same with one more name of the file itself where both places are on one disk. For a file that
 // nobody writes any more.
 void keep_file_at(const std::filesystem::path& from, const std::filesystem::path& kept);
+
+// A new file of these bytes. The system decides when it gets to the disk.
+void write_file_at(const std::filesystem::path& place, std::string_view bytes, mode_t mode);
 
 }  // namespace brask

@@ -4,11 +4,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <set>
 #include <system_error>
 
 #include "base/async/descriptor.h"
+#include "base/async/parallel.h"
 
 namespace brask {
 
@@ -27,9 +29,15 @@ void wait_for_disks(const std::vector<std::filesystem::path>& places) {
 
 void wait_for_disk(const std::filesystem::path& path) {
   const Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!opened || ::fsync(opened.get()) != 0) {
+  // Some drives have nothing to wait for.
+  if (!opened || (::fsync(opened.get()) != 0 && errno != EINVAL)) {
     throw std::system_error(errno, std::generic_category(), path.string());
   }
+}
+
+void wait_for_each(const std::vector<std::filesystem::path>& paths) {
+  constexpr std::size_t kWorthATask = 50, kMost = 32;
+  each_in_parallel(std::min(1 + paths.size() / kWorthATask, kMost), paths, wait_for_disk);
 }
 
 }  // namespace brask

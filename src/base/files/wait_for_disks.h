@@ -13,4 +13,7 @@ void wait_for_disks(const std::vector<std::filesystem::path>& places);
 // The same for one file, or for the names in a directory, and nothing else.
 void wait_for_disk(const std::filesystem::path& path);
 
+// The same for many of them, which a disk takes together.
+void wait_for_each(const std::vector<std::filesystem::path>& paths);
+
 }  // namespace brask

@@ -1,15 +1,14 @@
 #include "base/git/apart_tree.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <optional>
 #include <set>
 #include <string_view>
-#include <system_error>
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
+#include "base/files/entries_in.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -119,9 +118,11 @@ void replace_copies(const Places& at) {
     }
   }
   for (const fs::path& name : folders_in(at.logs)) fs::remove_all(at.logs / name);
-  const fs::path copies = at.apart.native() + ".copies";
-  fs::rename(at.apart, copies);  // whole, since a crash may come
-  fs::remove_all(copies);
+  // The objects go last: as long as they are there, whoever comes after a crash begins anew.
+  for (const fs::path& it : entries_in(at.apart)) {
+    if (it != objects) fs::remove_all(it);
+  }
+  fs::remove_all(at.apart);
 }
 
 // The log of the stash stood among git's files of the tree, and went with them.
@@ -167,70 +168,58 @@ void add_links(const Places& at) {
 // The settings of the repository, with the files that they include named from elsewhere.
 std::string shared_settings(const fs::path& shared) {
   const std::string text = read_file(shared / "config", kLargest).value_or("");
-  if (to_lower(text).find("[include") == text.npos) return text;
   std::string all;
   bool includes = false;
-  for (const std::string_view line : split_lines(text)) {
-    const std::string_view plain = trim(line);
-    if (plain.starts_with('[')) includes = to_lower(plain).starts_with("[include");
-    const std::size_t equals = plain.find('=');
-    std::string_view value = equals == plain.npos ? "" : trim(plain.substr(equals + 1));
-    const bool is_quoted = value.starts_with('"');
-    if (is_quoted) value.remove_prefix(1);
-    const bool is_path = includes && equals != plain.npos &&
-                         equal_ignoring_case(trim(plain.substr(0, equals)), "path");
-    if (is_path && !value.empty() && std::string_view("/~%").find(value[0]) == value.npos) {
-      all.append("\tpath = ").append(is_quoted ? "\"" : "").append(shared.native());
-      all.append("/").append(value);
-    } else {
-      all += line;
+  for (const std::string_view it : split_lines(text)) {
+    std::string line(it);
+    const std::string plain = to_lower(trim(line));
+    const bool is_section = plain.starts_with('[');
+    if (is_section) includes = plain.starts_with("[include");
+    const std::size_t value = line.find_first_not_of(" \t\"", line.find('=') + 1);
+    const bool is_path = includes && !is_section && plain.starts_with("path") && value != line.npos;
+    if (is_path && std::string_view("/~%").find(line[value]) == std::string_view::npos) {
+      line.insert(value, shared.native() + "/");
     }
-    all += '\n';
+    all += line + "\n";
   }
   return all;
-}
-
-void replace_settings(const fs::path& file, std::string_view text, const Places& at) {
-  // Settings may have a login in them, so nobody else gets to read the copy.
-  const auto mode = static_cast<mode_t>(fs::status(at.shared / "config").permissions()) & 0777;
-  replace_file(file, text, {.mode = mode});
 }
 
 // Brings the settings of the tree up to date with the shared ones. Both may have changed since.
 void follow_settings(const Places& at) {
   const std::string now = shared_settings(at.shared);
-  if (!fs::exists(at.settings)) {
-    replace_settings(at.known_settings, now, at);
-    return replace_settings(at.settings, std::string(kOwnSettings) + now, at);
-  }
-  if (read_file(at.known_settings, kLargest) == now) return;
+  const auto known = read_file(at.known_settings, kLargest);
+  const bool has_any = known && fs::exists(at.settings);
+  if (has_any && *known == now) return;
+  std::string settings = std::string(kOwnSettings) + now;
   const fs::path fresh = at.apart / "config.new";
-  replace_settings(fresh, now, at);
-  const std::string merged = git_bytes(
-      at.shared, {"merge-file", "-p", "--union", "--", fresh, at.known_settings, at.settings});
-  fs::remove(fresh);
-  replace_settings(at.settings, merged, at);
-  replace_settings(at.known_settings, now, at);
+  // They may have a login in them.
+  if (has_any) {
+    replace_file(fresh, now, {kOwnerOnly});
+    settings = git_bytes(
+        at.shared, {"merge-file", "-p", "--union", "--", fresh, at.known_settings, at.settings});
+    fs::remove(fresh);
+  }
+  replace_file(at.settings, settings, {kOwnerOnly});
+  replace_file(at.known_settings, now, {kOwnerOnly});
 }
 
 // With nothing parked git still has to find a commit there, and one that nobody removes.
 void keep_empty_stash(const Places& at, const fs::path& top) {
-  const auto log = [&] { return read_file(at.stash_log).value_or(""); };
   const std::string head(trim(run_git(top, {"rev-parse", "--verify", "HEAD"}).text));
-  const std::string none = lasting(no_entry(head)), now = log();
-  const auto as_kept = [&](const std::string& entries) {
-    return lasting(entries.starts_with(none) ? entries : none + entries);
+  const std::string none = lasting(no_entry(head));
+  const auto log = [&] { return read_file(at.stash_log).value_or(""); };
+  const auto as_it_has_to_be = [&] {
+    const std::string entries = lasting(log());
+    return entries.starts_with(none) ? entries : none + entries;
   };
   const auto newest = [&] {
     const Parked parked = parked_by(at.stash_log);
     return parked.empty() ? head : parked_commit(parked.back());
   };
-  if (head.empty() || (now == as_kept(now) && first_line(at.stash) == newest())) return;
+  if (head.empty() || (log() == as_it_has_to_be() && first_line(at.stash) == newest())) return;
   write_reference(at.stash, [&] {
-    const std::string entries = log();
-    if (const std::string kept = as_kept(entries); kept != entries) {
-      replace_file(at.stash_log, kept);
-    }
+    replace_file(at.stash_log, as_it_has_to_be());
     return std::optional(newest());
   });
 }
@@ -292,29 +281,21 @@ void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
   const Places at = places_of(*git);
-  if (git->is_apart()) {
-    look_after(at, top);
-    return hide_links(at);
-  }
   const fs::path common = at.own / "commondir";
-  if (read_file(common) != kCommon)
+  const bool is_new = !git->is_apart();
+  if (is_new && read_file(common) != kCommon)
     throw Failure("Git has linked it in another way: " + top.string());
-  fs::remove_all(at.apart);  // what an earlier tree of that name has left
-  add_links(at);
-  follow_settings(at);
-  keep_empty_stash(at, top);
-  const Descriptor file(::open(common.c_str(), O_WRONLY | O_CLOEXEC));
-  // In place, since others lock this file. Who reads only its former length gets the former path.
-  const std::string own_common = at.apart.lexically_relative(at.own).native() + "\n";
-  // With an empty one after a power cut git would refuse the whole repository.
-  if (!file ||
-      ::pwrite(file.get(), own_common.data(), own_common.size(), 0) !=
-          static_cast<ssize_t>(own_common.size()) ||
-      ::fsync(file.get()) != 0) {
-    throw std::system_error(errno, std::generic_category(), "Can't write " + common.string());
+  if (is_new) fs::remove_all(at.apart);  // what an earlier tree of that name has left
+  look_after(at, top);
+  if (is_new) {
+    // In place, since others lock this file. Who reads only its former length gets the former path.
+    // With an empty one after a power cut git would refuse the whole repository.
+    const Descriptor file(::open(common.c_str(), O_WRONLY | O_CLOEXEC));
+    if (!file) throw Failure("Can't write " + common.string());
+    write_all(file.get(), at.apart.lexically_relative(at.own).native() + "\n");
   }
   hide_links(at);
-  wait_for_disks({top, at.shared});  // git waits for no settings
+  if (is_new) wait_for_disks({top, at.shared});  // git waits for no settings
 }
 
 void forget_apart_trees(const fs::path& inside, const std::string& unwanted) {
@@ -340,8 +321,7 @@ void forget_apart_trees(const fs::path& inside, const std::string& unwanted) {
 
 std::size_t count_parked(const fs::path& top) {
   const auto git = git_directories(top);
-  if (!git || !git->is_apart()) return 0;
-  return parked_in(top).size();
+  return git && git->is_apart() ? parked_in(top).size() : 0;
 }
 
 namespace {

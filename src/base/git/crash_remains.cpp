@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <string>
 #include <system_error>
 #include <vector>
@@ -131,15 +132,16 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
   if (record) fs::remove(*record);
 }
 
-// The names, each with a zero byte, of files in a working tree that have lost what git has written
-// there, but for whole blocks of the disk. Git notes in its index when that was and how much, and
-// these still have the same times. Stopped before that, it leaves the index `locked`, and files
-// that were made anew since.
-std::string emptied_files(const GitDirectories& tree, const Facts& locked) {
+// The files in a working tree that have lost what git has written there, but for whole blocks of
+// the disk, and how long each was. Git notes in its index when that was and how much, and these
+// still have the same times. Stopped before that, it leaves the index `locked`, and files that were
+// made anew since.
+std::map<std::string, std::uint32_t> emptied_files(const GitDirectories& tree,
+                                                   const Facts& locked) {
   const auto is_made_since = [&](const Facts& file) {
     return locked.stx_btime.tv_sec != 0 && moment_of(file.stx_btime) >= moment_of(locked.stx_btime);
   };
-  std::string names;
+  std::map<std::string, std::uint32_t> sizes;
   visit_index(tree.own, [&](const IndexedFile& it) {
     const Facts file = it.is_regular() ? look_at(tree.top / it.name) : Facts();
     const bool is_as_noted = moment_of(file.stx_ctime) == it.changed &&
@@ -147,22 +149,27 @@ std::string emptied_files(const GitDirectories& tree, const Facts& locked) {
                              static_cast<std::uint32_t>(file.stx_ino) == it.inode;
     constexpr std::uint64_t kBlock = 512;
     const bool is_cut = file.stx_size < it.size && file.stx_size % kBlock == 0;
-    if (is_cut && (is_as_noted || (file.stx_size == 0 && is_made_since(file))))
-      names.append(it.name) += '\0';
+    if (is_cut && (is_as_noted || (file.stx_size == 0 && is_made_since(file)))) {
+      sizes[it.name] = it.size;
+    }
     return true;
   });
-  return names;
+  return sizes;
 }
 
 void fill_emptied_files(const GitDirectories& tree) {
-  const fs::path& top = tree.top;
   const Facts lock = look_at(tree.own / "index.lock");
   const bool is_held = lock.stx_btime.tv_sec != 0 && is_git_at_work(tree.shared);
-  const std::string names = emptied_files(tree, is_held ? Facts() : lock);
-  if (names.empty()) return;
-  log_warning("git", "A power cut has emptied files in " + top.string());
-  git_bytes(top, {"checkout-index", "--force", "-z", "--stdin"},
-            {.changes = true, .fills_tree = true, .input = names});
+  for (const auto& [name, size] : emptied_files(tree, is_held ? Facts() : lock)) {
+    const std::string file = (tree.top / name).string();
+    attempt("git", "A power cut has emptied " + file, [&] {
+      const std::string text = git_bytes(tree.top, {"cat-file", "blob", ":0:" + name});
+      // Nobody has asked for the programs that the repository names, such as those of Git LFS.
+      if (text.size() != size) throw Failure("Only \"git checkout\" brings it back");
+      replace_file(own_place(tree.top, name), text);
+      log_warning("git", "A power cut had emptied " + file);
+    });
+  }
 }
 
 void remove_locks(const fs::path& shared, Duration age) {

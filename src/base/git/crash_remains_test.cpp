@@ -96,8 +96,12 @@ TEST(CrashRemains, AreNoFilesThatAPowerCutHasEmptied) {
   const std::size_t at = index.find(staged());
   ASSERT_NE(at, index.npos);
   work.write(".git/index", index.replace(at - 1, 1 + text.size(), "\5" + text));
+  // Nobody has asked for the programs that the repository names.
+  work.write(".git/info/attributes", "* filter=x\n");
+  work.git({"config", "filter.x.smudge", "touch .git/ran; cat"});
   bring_back_texts(work.path());
   EXPECT_EQ(work.git({"status", "--porcelain"}), "M mine");
+  EXPECT_FALSE(fs::exists(work / ".git/ran"));
 
   work.write(".git/index.lock", "");
   fs::remove(work / "half");

@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/git_error.h"
@@ -61,6 +62,11 @@ struct FilesBack : testing::Test {
     return found;
   }
   std::string status() const { return in_tree({"status", "--porcelain"}); }
+  bool has_left_anything() const {
+    return std::ranges::any_of(entries_in(index.parent_path()), [](const fs::path& it) {
+      return it.filename().native().starts_with("brask-");
+    });
+  }
 };
 
 TEST_F(FilesBack, AreThoseThatWereThereWhateverHasHappenedSince) {
@@ -93,7 +99,7 @@ TEST_F(FilesBack, AreThoseThatWereThereWhateverHasHappenedSince) {
     // Also for whoever doesn't look into them.
     EXPECT_EQ(in_tree({"diff-files", "--name-only"}), "");
     EXPECT_EQ(status(), "");
-    EXPECT_FALSE(fs::exists(git_directories(tree)->own / "files-back"));
+    EXPECT_FALSE(has_left_anything());
 
     in_tree({"sparse-checkout", "set", "--no-cone", "!/*"});
     fs::create_directories(tree / "src/deep");
@@ -122,7 +128,7 @@ TEST_F(FilesBack, StayInGitWhileThereIsNoRoom) {
   ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
   EXPECT_EQ(status(), "");
   EXPECT_EQ(files().size(), 2);
-  EXPECT_FALSE(fs::exists(git_directories(tree)->own / "files-back"));
+  EXPECT_FALSE(has_left_anything());
 
   bring_files_back(tree);
   EXPECT_EQ(files(), all);

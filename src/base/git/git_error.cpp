@@ -2,12 +2,9 @@
 
 #include <algorithm>
 #include <initializer_list>
-#include <utility>
 
-#include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
 #include "base/text/ascii.h"
-#include "base/text/fill_in.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
@@ -24,21 +21,6 @@ bool has_phrase(std::string_view text, std::initializer_list<std::string_view> p
       phrases, [&](std::string_view phrase) { return lower.find(phrase) != lower.npos; });
 }
 
-std::optional<std::string> quoted_path_in_line(std::string_view line) {
-  for (const char quote : {'\'', '"'}) {
-    const std::size_t first = line.find(quote), last = line.rfind(quote);
-    if (first == last) continue;
-    if (auto path = normalize_reported_path(line.substr(first + 1, last - first - 1))) return path;
-  }
-  return std::nullopt;
-}
-
-std::string_view without(char around, std::string_view text) {
-  while (text.starts_with(around)) text.remove_prefix(1);
-  while (text.ends_with(around)) text.remove_suffix(1);
-  return text;
-}
-
 // Whether it means itself to a shell, outside quotes.
 bool is_plain(std::string_view character) {
   const char c = character[0];
@@ -48,20 +30,12 @@ bool is_plain(std::string_view character) {
 
 }  // namespace
 
-GitError::GitError(Kind kind, const std::string& about, std::string detail)
+GitError::GitError(Kind kind, const std::string& about)
     : Failure((kind == repository_untrusted ? "Repository ownership is not trusted: "
                                             : "Git command failed: ") +
               about),
       kind(kind),
-      about(about),
-      detail(std::move(detail)) {}
-
-std::string why_untrusted(const std::filesystem::path& directory) {
-  const auto git = nearest_repository(directory);
-  if (!git || is_trusted(*git)) return "";
-  return fill_in("Git refuses '{}' until it is trusted in the Git panel",
-                 to_utf8(git->top.native()));
-}
+      about(about) {}
 
 bool is_ownership_refusal(std::string_view message) {
   return std::ranges::any_of(split_lines(message), [](std::string_view line) {
@@ -77,41 +51,17 @@ bool is_missing_repository_message(std::string_view message) {
       message, {"not a git repository", "could not find repository", "repository does not exist"});
 }
 
-GitError classify_command_failure(std::string_view repository, const std::string& message) {
+GitError classify_command_failure(const std::string& directory, const std::string& message) {
+  constexpr std::string_view kNamed = "dubious ownership in repository at '";
   if (!is_ownership_refusal(message)) return {GitError::command_failed, message};
-  auto path = reported_repository_path(message);
-  if (!path) path = normalize_reported_path(repository);
-  return {GitError::repository_untrusted, path.value_or(""), message};
-}
-
-std::optional<std::string> reported_repository_path(std::string_view message) {
-  if (!is_ownership_refusal(message)) return std::nullopt;
-  const auto lines = split_lines(message);
-  // The line of the refusal itself knows best.
-  for (const bool any_line : {false, true}) {
-    for (const auto line : lines) {
-      if (!any_line && !is_ownership_refusal(line)) continue;
-      if (auto path = quoted_path_in_line(line)) return path;
-    }
+  if (const auto strange = strange_part(directory)) {
+    return {GitError::repository_untrusted, strange->native()};
   }
-  return std::nullopt;
-}
-
-std::optional<std::string> normalize_reported_path(std::string_view path) {
-  std::string text(trim(without('"', without('\'', trim(path)))));
-  const bool has_drive = text.size() > 2 && is_letter(text[0]) && text[1] == ':' &&
-                         (text[2] == '/' || text[2] == '\\');
-  if (text.starts_with('\\') || has_drive) std::ranges::replace(text, '\\', '/');
-
-  // Windows' way to write long paths.
-  if (equal_ignoring_case(text.substr(0, 8), "//?/UNC/")) {
-    text.replace(0, 8, "//");
-  } else if (text.starts_with("//?/")) {
-    text.erase(0, 4);
-  }
-  while (text.size() > 1 && text.ends_with('/') && !text.ends_with(":/")) text.pop_back();
-  if (text.empty()) return std::nullopt;
-  return text;
+  // Git itself refuses what another user has, such as a server in a folder.
+  const std::size_t at = message.find(kNamed);
+  std::string named = at == message.npos ? directory : message.substr(at + kNamed.size());
+  named.resize(std::min(named.find("'\n"), named.size()));
+  return {GitError::repository_untrusted, named};
 }
 
 std::string manual_trust_command(std::string_view path) {

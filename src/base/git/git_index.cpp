@@ -114,7 +114,7 @@ std::vector<std::string> submodules_in(const std::filesystem::path& own) try {
   static auto& known = *new ReadOnce<std::vector<std::string>>(1000);
   return known.get(own, json_file_stamp(own / "index"), [&] {
     const Output all = run_git(own, {"--git-dir=" + own.native(), "ls-files", "--stage", "-z"},
-                               {.may_fetch = false, .shell_path = false});
+                               {.shell_path = false});
     if (!all.status.success()) throw Failure("Git can't read an index: " + git_complaint(all));
     std::vector<std::string> names;
     for (const std::string_view it : split_records(all.text)) {  // "160000 {id} 0\t{name}"

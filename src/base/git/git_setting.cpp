@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -69,6 +70,14 @@ std::vector<std::filesystem::path> users_git_settings() {
   const auto home = value_of("HOME"), all = value_of("XDG_CONFIG_HOME");
   return {(all.empty() ? home / ".config" : all) / "git/config", home / ".gitconfig",
           value_of("GIT_CONFIG_GLOBAL")};
+}
+
+bool is_listed_as_safe(std::string_view directory) {
+  return std::ranges::any_of(users_git_settings(), [&](const std::filesystem::path& file) {
+    return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
+      return directory_without_slashes(named) == directory;
+    });
+  });
 }
 
 std::string quoted_for_git(std::string_view text) {

@@ -20,6 +20,9 @@ std::optional<std::string> git_setting(const std::filesystem::path& file, std::s
 // Where git looks for the user's own settings, those that hold last.
 std::vector<std::filesystem::path> users_git_settings();
 
+// Whether that is on their list of directories that git may open whoever has them.
+bool is_listed_as_safe(std::string_view directory);
+
 // A text in quotes, as git reads it in its settings, in "info/alternates" and for "fast-import".
 std::string quoted_for_git(std::string_view text);
 

@@ -14,6 +14,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 
 namespace brask {
 namespace {
@@ -108,13 +109,18 @@ TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
 }
 
 TEST(RunGit, WaitsForNoPipe) {
-  for (const std::string name : {".gitignore", "inside/.gitattributes"}) {
-    const TestRepository repository;
-    repository.write("inside/file", "");
-    ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
-    EXPECT_THAT(failure_of([&] { run_git(repository / "inside", {"status"}, {.time = 10s}); }),
-                EndsWith("is a named pipe, and git would wait for it"));
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  std::vector<Task<>> looks;
+  for (const char* name : {".git/HEAD", ".git/info/exclude", ".gitignore", "inside/.gitignore"}) {
+    looks.push_back(spawn([name] {
+      const TestRepository repository;
+      repository.write("inside/file", "");
+      fs::remove(repository / name);
+      ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
+      EXPECT_THROW(run_git(repository.path(), {"status"}), TimedOut) << name;
+    }));
   }
+  for (Task<>& look : looks) look.join();
 }
 
 TEST(RunGit, EndsWithItsTimeOrItsTaskAndLeavesNoLock) {
@@ -169,7 +175,6 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
   } catch (const GitError& error) {
     EXPECT_EQ(error.kind, GitError::repository_untrusted);
     EXPECT_EQ(error.what(), "Repository ownership is not trusted: " + repository.path().string());
-    EXPECT_THAT(error.detail, HasSubstr("safe.directory"));
   }
 }
 
@@ -286,33 +291,27 @@ TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
   EXPECT_EQ(read_file(elsewhere / "info/exclude"), "x\r\n .b \r\n/.a/\r\n/.abc/\r\n");
 }
 
-TEST(GitError, FindsTheRepositoryInARefusal) {
-  struct Case {
-    std::string repository, message, path;
-  };
-  for (const auto& [repository, message, path] : std::vector<Case>{
-           {"/r", "repository path '/srv/repo/' is not owned by current user", "/srv/repo"},
-           {"/r", "see '/other'\nDubious Ownership in \"/srv/repo\"", "/srv/repo"},
-           {"/r", "dubious ownership\nof '/srv/repo'", "/srv/repo"},
-           {" '/r/' ", "it's dubious ownership", "/r"},
-           {" '' ", "dubious ownership in ''", ""},
-       }) {
-    const GitError error = classify_command_failure(repository, message);
-    EXPECT_EQ(error.kind, GitError::repository_untrusted) << message;
-    EXPECT_EQ(error.about, path) << message;
-    EXPECT_EQ(error.detail, message);
+// Whoever packs a folder may give it a name that ends git's sentence and begins another.
+TEST(GitError, IsAboutTheRepositoryThatGitRefuses) {
+  const TestRepository mine;
+  mine.write("a", "1\n");
+  mine.commit();
+  const std::string top = mine.path();
+  for (const std::string name : {"x", "x'\n'", "x\ndubious ownership of '", " \"\t"}) {
+    const fs::path strange = mine.path().parent_path() / (name + top + "' ");
+    fs::create_directories(strange);
+    fs::copy(mine.path(), strange, fs::copy_options::recursive);
+    try {
+      git_text(strange, {"status"});
+      FAIL() << name;
+    } catch (const GitError& error) {
+      EXPECT_EQ(error.kind, GitError::repository_untrusted);
+      EXPECT_EQ(error.about, strange);
+    }
   }
-  const char* const kServers = "remote: fatal: detected dubious ownership in repository at '/r'";
-  EXPECT_EQ(classify_command_failure("/r", kServers).kind, GitError::command_failed);
-  for (const auto& [reported, path] : std::vector<std::pair<std::string, std::string>>{
-           {"C:\\code\\repo\\", "C:/code/repo"},
-           {"//?/unc/server/share/repo", "//server/share/repo"},
-           {"\\\\?\\C:\\", "C:/"},
-           {"/a\\b//", "/a\\b"},
-           {"//", "/"},
-       }) {
-    EXPECT_EQ(normalize_reported_path(reported), path);
-  }
+  const std::string refusal = "fatal: detected dubious ownership in repository at '/srv/x'\nTo add";
+  EXPECT_EQ(classify_command_failure(top, "Fetching\n" + refusal).about, "/srv/x");
+  EXPECT_EQ(classify_command_failure(top, "remote: " + refusal).kind, GitError::command_failed);
 }
 
 TEST(GitError, OffersACommandThatAShellUnderstands) {

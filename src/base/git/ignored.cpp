@@ -10,24 +10,16 @@
 
 namespace brask {
 
-namespace {
+namespace fs = std::filesystem;
 
-using std::filesystem::path;
-
-path in_home(std::string_view name) {
-  const char* home = std::getenv("HOME");
-  return path(home ? home : "/") / name;
-}
-
-}  // namespace
-
-path users_ignore_file(const path& settings) {
-  std::vector<path> all = users_git_settings();
-  path file = all.front().parent_path() / "ignore";
+fs::path users_ignore_file(const fs::path& settings) {
+  std::vector<fs::path> all = users_git_settings();
+  fs::path file = all.front().parent_path() / "ignore";
   all.push_back(settings);
-  for (const path& config : all) {
+  for (const fs::path& config : all) {
     const auto chosen = git_setting(config, "core", "excludesfile");
-    if (chosen) file = chosen->starts_with("~/") ? in_home(chosen->substr(2)) : path(*chosen);
+    const char* const home = std::getenv("HOME");
+    if (chosen) file = chosen->starts_with("~/") && home ? home + chosen->substr(1) : *chosen;
   }
   return file;
 }

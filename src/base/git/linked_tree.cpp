@@ -116,8 +116,8 @@ std::optional<GitDirectories> named_directories(const fs::path& directory) {
 }
 
 std::optional<GitDirectories> nearest_repository(const fs::path& directory) {
-  for (fs::path at = directory;; at = at.parent_path()) {
-    std::error_code error;
+  std::error_code gone, error;
+  for (fs::path at = fs::canonical(directory, gone); !gone; at = at.parent_path()) {
     const auto has = [&](const char* name) {
       return fs::exists(fs::symlink_status(at / name, error));
     };
@@ -126,8 +126,9 @@ std::optional<GitDirectories> nearest_repository(const fs::path& directory) {
     if (has("HEAD") && (has("objects") || has("commondir"))) {
       return GitDirectories{at, at, shared_by_all(settings_directory(at))};
     }
-    if (!at.has_relative_path()) return std::nullopt;
+    if (!at.has_relative_path()) break;
   }
+  return std::nullopt;
 }
 
 std::optional<fs::path> linked_top(const fs::path& own) {

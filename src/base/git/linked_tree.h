@@ -46,7 +46,8 @@ std::optional<GitDirectories> git_around(const std::filesystem::path& inside);
 // Of an absolute directory whether git may open it or not: anybody may have written what they say.
 std::optional<GitDirectories> named_directories(const std::filesystem::path& directory);
 
-// The same where one without a working tree counts as well, as to git: that is its own top.
+// The same by any path of a directory that is there, and where one without a working tree counts as
+// well, as to git: that is its own top.
 std::optional<GitDirectories> nearest_repository(const std::filesystem::path& directory);
 
 // The top of the first working tree: beside `shared`, or where "core.worktree" says, as in a

@@ -12,7 +12,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -24,8 +24,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string below(const std::string& entry) { return entry.substr(0, entry.find(' ')); }
 
 // A tree that is set apart has a line there that names no commit.
 bool is_parked(const std::string& entry) {
@@ -101,15 +99,12 @@ std::string at_time(std::string_view entry, std::int64_t seconds) {
 // Git keeps what is in the log of a reference. "git gc" takes whatever that leads to for a commit,
 // and calls others damaged when it's their tree. This commit is the same for all, and so old that
 // it stands at the end of each list.
-void lead_to_commit(const fs::path& directory, const std::vector<std::string>& references) {
+void lead_to_commit(const fs::path& directory, const std::string& reference) {
   const std::string text = "Brask keeps what was parked by git stash";
-  std::string stream;
-  for (const std::string& it : references) {
-    stream += "commit " + it + "\ncommitter Brask <> 0 +0000\ndata " + std::to_string(text.size()) +
-              "\n" + text + "\n";
-  }
   git_bytes(directory, {"fast-import", "--quiet", "--force", "--done"},
-            {.changes = true, .input = stream + "done\n"});
+            {.changes = true,
+             .input = "commit " + reference + "\ncommitter Brask <> 0 +0000\ndata " +
+                      std::to_string(text.size()) + "\n" + text + "\ndone\n"});
 }
 
 }  // namespace
@@ -141,18 +136,13 @@ void find_newest_parked(const fs::path& shared) {
     const Parked parked = parked_by(shared / "logs/refs/stash");
     return parked.empty() ? std::nullopt : std::optional(parked_commit(parked.back()));
   };
-  const auto known = [&] {
-    const auto loose = readable_file(shared / "refs/stash");
-    if (loose && !is_blank(*loose)) return std::string(trim(*loose));
-    return std::string(
-        trim(run_git(shared, {"rev-parse", "--verify", "--quiet", "refs/stash"}).text));
-  };
   const auto last = newest();
-  if (!last || known() == *last) return;
-  write_reference(shared / "refs/stash", [&]() -> std::optional<std::string> {
-    const auto now = newest();
-    return now && known() != *now ? now : std::nullopt;
-  });
+  std::string known(trim(readable_file(shared / "refs/stash").value_or("")));
+  if (last && known.empty()) {
+    known = trim(run_git(shared, {"rev-parse", "--verify", "--quiet", "refs/stash"}).text);
+  }
+  if (!last || known == *last) return;
+  write_reference(shared / "refs/stash", newest);
 }
 
 Parked parked_now(const Parked& entries) {
@@ -183,7 +173,7 @@ void spare_parked(const fs::path& directory, const std::string& reference) {
   const fs::path log = *at / "logs" / reference;
   const Parked fresh = without_parked(parked, entries_of(readable_file(log)));
   if (fresh.empty()) return;
-  lead_to_commit(directory, {reference});
+  lead_to_commit(directory, reference);
   std::string lines;
   for (const std::string& it : fresh) lines += it + "\n";
   fs::create_directories(log.parent_path());
@@ -191,18 +181,17 @@ void spare_parked(const fs::path& directory, const std::string& reference) {
   if (!(file << lasting(lines) << std::flush)) throw Failure("Can't write " + log.string());
 }
 
-void mend_spared(const fs::path& directory) try {
+void mend_spared(const fs::path& directory) {
   const auto at = references_of(directory);
   if (!at || !fs::exists(*at / "logs/refs/brask")) return;
-  const Output told = run_git(directory, {"for-each-ref", "--format=%(objecttype) %(refname)",
-                                          "refs/brask/checkpoints/*/parked"});
-  std::vector<std::string> references;
-  for (std::string_view line : split_lines(told.text)) {
-    if (take_until(' ', line) == "tree") references.emplace_back(line);
-  }
-  if (!references.empty()) lead_to_commit(directory, references);
-} catch (const std::exception& failure) {
-  log_warning("git", "\"git gc\" may complain in " + directory.string() + ": " + failure.what());
+  attempt("git", "\"git gc\" may complain in " + directory.string(), [&] {
+    const std::string all = git_bytes(
+        directory,
+        {"for-each-ref", "--format=%(objecttype) %(refname)", "refs/brask/checkpoints/*/parked"});
+    for (std::string_view line : split_lines(all)) {
+      if (take_until(' ', line) == "tree") lead_to_commit(directory, std::string(line));
+    }
+  });
 }
 
 Parked park_again(const fs::path& directory, const Parked& entries) {
@@ -219,7 +208,8 @@ Parked park_again(const fs::path& directory, const Parked& entries) {
   change_log(directory, [&](Parked& all) {
     for (const std::string& it : gone) {
       if (std::ranges::count(all, parked_commit(it), parked_commit) > 0) continue;
-      auto place = std::ranges::find(all, below(it), parked_commit);
+      // Each begins with the commit below it.
+      auto place = std::ranges::find(all, it.substr(0, it.find(' ')), parked_commit);
       place = place != all.end() && is_parked(*place)
                   ? place + 1
                   : std::ranges::find_if(all, [&](const std::string& other) {

@@ -70,9 +70,10 @@ bool looks_for_none(const std::vector<std::string>& arguments) {
                            (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
 }
 
-// Has git look into no submodule, whatever ".gitmodules" says. False for a command that may do so
-// all the same.
-bool pass_over_submodules(std::vector<std::string>& arguments, const GitOptions& options) {
+// What git may not open for a command: the repository, or a submodule into which it would look. It
+// has git pass over that one where it can, whatever ".gitmodules" says.
+std::optional<fs::path> refused_part(const GitDirectories& git, std::vector<std::string>& arguments,
+                                     bool changes) {
   using Names = std::set<std::string_view>;
   static const Names kCompare = {"status", "diff", "diff-files", "diff-index"};
   static const Names kPassOver = {"cat-file",     "checkout-index", "diff-tree",  "fast-import",
@@ -81,6 +82,7 @@ bool pass_over_submodules(std::vector<std::string>& arguments, const GitOptions&
                                   "symbolic-ref", "update-index",   "update-ref", "check-ignore"};
   static const Names kOnlyShow = {"branch", "config",   "log",        "remote",          "show",
                                   "stash",  "worktree", "merge-tree", "check-ref-format"};
+  if (!is_trusted(git)) return git.top;
   std::size_t at = 0;
   // An alias that ends in "git" runs the command behind it.
   const auto is_alias = [&] {
@@ -92,15 +94,20 @@ bool pass_over_submodules(std::vector<std::string>& arguments, const GitOptions&
     at += arguments[at] == "-c" ? 2 : 1;
   }
   const std::string_view command = arguments[at];
-  if (options.changes || !kCompare.contains(command)) {
-    return kPassOver.contains(command) || (!options.changes && kOnlyShow.contains(command));
+  if (kPassOver.contains(command) || (!changes && kOnlyShow.contains(command))) return std::nullopt;
+  const bool compares = !changes && kCompare.contains(command);
+  try {
+    const auto strange = strange_part(git.top);
+    if (!strange || !compares) return strange;
+  } catch (const Failure&) {
+    if (!compares) throw;  // else git itself says best what is wrong with its index
   }
   std::erase_if(arguments, [](std::string_view it) {
     return it.starts_with("--ignore-submodules") && !it.ends_with("=all");
   });
   arguments.insert(arguments.begin() + static_cast<std::ptrdiff_t>(at) + 1,
                    "--ignore-submodules=dirty");
-  return true;
+  return std::nullopt;
 }
 
 // Where git works, without links, and the repository that it finds there.
@@ -117,17 +124,6 @@ struct Place {
   }
 
   fs::path shared() const { return repository ? repository->shared : ""; }
-  // Git opens these whatever it is asked, and waits until somebody writes into a pipe.
-  void refuse_pipes() const {
-    std::error_code error;
-    for (fs::path at = directory; repository; at = at.parent_path()) {
-      for (const char* name : {".gitignore", ".gitattributes"}) {
-        if (!fs::is_fifo(fs::symlink_status(at / name, error))) continue;
-        throw Failure((at / name).string() + " is a named pipe, and git would wait for it");
-      }
-      if (at == repository->top || !at.has_relative_path()) return;
-    }
-  }
 };
 
 // Whatever the settings of a repository have git start, it changes nothing there and reaches
@@ -154,20 +150,26 @@ void refuse_links(const fs::path& shared) {
   }
 }
 
+// Says it in the words that git has for repositories of other users.
+Command refusal_of(const fs::path& repository) {
+  constexpr const char* kSay = R"sh(
+printf "fatal: detected dubious ownership in repository at '%s'\nTrust it in the Git panel\n" "$0" >&2
+exit 128)sh";
+  return {.program = "sh", .arguments = {"-c", kSay, repository}};
+}
+
 Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
-  place.refuse_pipes();
   const bool may_lack_files =
       place.repository &&
-      readable_file(place.shared() / "config").value_or("").find("promisor") != std::string::npos;
-  const bool is_bidden = options.may_fetch && (options.changes || may_lack_files);
+      readable_file(place.shared() / "config", 1 << 20).value_or("").find("promisor") !=
+          std::string::npos;
+  const bool is_bidden = options.changes || (options.fetches && may_lack_files);
   if (place.repository) {
-    if (options.changes || is_bidden || !Cage::exists()) refuse_links(place.shared());
+    if (is_bidden || !Cage::exists()) refuse_links(place.shared());
     if (options.changes && options.runs == ItsPrograms::all) begin_work(*place.repository);
-  }
-  auto strange = place.repository ? strange_part(*place.repository) : std::nullopt;
-  if (strange && *strange != place.repository->top && pass_over_submodules(arguments, options)) {
-    strange.reset();
+    const auto refused = refused_part(*place.repository, arguments, options.changes);
+    if (refused) return refusal_of(*refused);
   }
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
@@ -199,11 +201,9 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     environment["GIT_DIR"] = fs::weakly_canonical(place.repository->own, error);
     if (top != place.repository->own) environment["GIT_WORK_TREE"] = top;
   }
-  if (!options.may_fetch) environment["GIT_ALLOW_PROTOCOL"] = "none";
+  if (!is_bidden) environment["GIT_ALLOW_PROTOCOL"] = "none";
   // To find renamed files git looks into old ones, which it may lack.
-  if (!options.may_fetch && may_lack_files) {
-    add_settings(environment, {{"status.renames", "false"}});
-  }
+  if (!is_bidden && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;
@@ -211,14 +211,6 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   command.directory = begins_at_top ? top : place.directory;
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
   if (!is_bidden) keep_to_looking(command, options, place);
-  if (strange) {
-    command.program = "sh";
-    command.arguments = {
-        "-c",
-        "printf \"fatal: detected dubious ownership in repository at '%s'. Trust it in "
-        "the Git panel\\n\" \"$0\" >&2; exit 128",
-        *strange};
-  }
   command.input = options.input;
   return command;
 }
@@ -247,14 +239,14 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .time = options.time,
       .output = options.output,
       // What hooks leave running, or a shared connection, may hold our pipes open.
-      .leave_rest_after = std::chrono::seconds(1),
+      .leave_rest_after = std::chrono::milliseconds(100),
+      .kill_rest = options.runs != ItsPrograms::all,
       .grace = std::chrono::seconds(5),
   };
   const Place place(directory, arguments);
   Command command = command_at(place, std::move(arguments), options);
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
-                  : options.runs == ItsPrograms::all ? run(std::move(command), limits)
-                                                     : run_until_exit(std::move(command), limits);
+                                     : run(std::move(command), limits);
   if (brings_files(options)) {
     // Git itself waits for no file of a working tree, and for no name that it gives.
     wait_for_disks({place.directory, place.shared()});

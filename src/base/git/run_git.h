@@ -34,8 +34,9 @@ struct GitOptions {
   bool to_its_end = false;
   // What git then keeps locked as long as it runs.
   LockedFiles locked = {};
-  // Whether git fetches what a partial clone lacks. Who looks unbidden does without.
-  bool may_fetch = true;
+  // Whether git fetches what a partial clone lacks, for somebody who has asked to see just that.
+  // All others who look do without: the repository says how to fetch, and so may start any program.
+  bool fetches = false;
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
   std::vector<std::string> paths = {};
@@ -87,8 +88,7 @@ inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
 
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut
-// short. Where a named pipe would keep git waiting, it is refused. When it has to stop, it may
-// remove its locks first.
+// short. When it has to stop, it may remove its locks first.
 Output run_git(std::string directory, std::vector<std::string> arguments,
                const GitOptions& options = {});
 

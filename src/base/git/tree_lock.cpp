@@ -47,15 +47,15 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
 
 std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
   std::set<std::filesystem::path> trees;  // one order for all
-  for (const auto& place : places) {
-    if (const auto git = git_around(place)) trees.insert(lock_of_files(*git));
+  for (const auto& place : std::set(places.begin(), places.end())) {
+    if (const auto git = git_around(place)) trees.insert(git->top);
   }
   std::vector<FileLock> locks;
-  for (const auto& file : trees) {
-    auto locked = lock(file, FileLockMode::shared,
-                       "Nothing was changed: git still changes the files of this repository in "
-                       "another window. Try again when it has ended.");
-    if (locked) locks.push_back(std::move(locked->lock));
+  for (const auto& top : trees) {
+    auto lock = lock_tree(top, FileLockMode::shared,
+                          "Nothing was changed: git still changes the files of this repository in "
+                          "another window. Try again when it has ended.");
+    if (lock) locks.push_back(*std::move(lock));
   }
   return locks;
 }

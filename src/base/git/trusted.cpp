@@ -9,6 +9,7 @@
 #include <set>
 #include <system_error>
 
+#include "base/async/deadline.h"
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
 #include "base/files/entries_in.h"
@@ -21,8 +22,9 @@
 #include "base/git/git_index.h"
 #include "base/git/git_setting.h"
 #include "base/log/attempt.h"
+#include "base/text/fill_in.h"
 #include "base/text/percent_decoded.h"
-#include "base/text/without_slashes.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -119,11 +121,13 @@ bool has_worked(const GitDirectories& git) {
   static auto& found = *new ReadOnce<bool>(1000);
   return found.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
     if (!std::ranges::all_of(index_files(git.own), is_own_index)) return false;
+    // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.
+    const Deadline latest = after(std::chrono::seconds(5));
     bool is_known = false, has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
-      if (!S_ISREG(file.stx_mode)) return true;
+      if (!S_ISREG(file.stx_mode)) return Clock::now() < latest;
       std::error_code error;
       // A new file may get the number of one that is gone.
       const bool is_same =
@@ -133,7 +137,7 @@ bool has_worked(const GitDirectories& git) {
       has_any = true;
       has_others |= !is_same;
       is_known = is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed;
-      return !is_known;
+      return !is_known && Clock::now() < latest;
     });
     // He may have edited all of them since, or changed whose they are.
     return is_known || (is_all && has_any && !has_others);
@@ -195,20 +199,12 @@ bool only_takes(const fs::path& server) {
          std::ranges::all_of(entries_in(server / "hooks"), is_sample);
 }
 
-bool is_listed(std::string_view name) {
-  return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
-    return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
-      return directory_without_slashes(named) == name;
-    });
-  });
-}
-
 bool is_of_the_user(const fs::path& place) { return look_at(place).stx_uid == ::geteuid(); }
 
 // That list is about owners alone: it says nothing of what he unpacks there.
 bool is_refused_by_git(const GitDirectories& git) {
-  return !(is_of_the_user(git.top) && is_of_the_user(git.own)) && !is_listed("*") &&
-         !is_listed(git.top.native());
+  return !(is_of_the_user(git.top) && is_of_the_user(git.own)) && !is_listed_as_safe("*") &&
+         !is_listed_as_safe(git.top.native());
 }
 
 GitDirectories without_links(const GitDirectories& git) {
@@ -262,12 +258,20 @@ void begin_work(const GitDirectories& git) {
   if (is_trusted(git)) note(without_links(git));
 }
 
-std::optional<fs::path> strange_part(const GitDirectories& git) {
-  if (!is_trusted(git)) return git.top;
-  for (const GitDirectories& inner : submodules_there(git)) {
-    if (auto strange = strange_part(inner)) return strange;
+std::optional<fs::path> strange_part(const fs::path& directory) {
+  const auto git = nearest_repository(directory);
+  if (!git || !is_trusted(*git)) return git ? std::optional(git->top) : std::nullopt;
+  for (const GitDirectories& inner : submodules_there(*git)) {
+    if (auto strange = strange_part(inner.top)) return strange;
   }
   return std::nullopt;
+}
+
+std::string why_untrusted(const fs::path& directory) {
+  const auto git = nearest_repository(directory);
+  if (!git || is_trusted(*git)) return "";
+  return fill_in("Git refuses '{}' until it is trusted in the Git panel",
+                 to_utf8(git->top.native()));
 }
 
 std::optional<fs::path> strange_server(std::string_view address, const fs::path& from) {
@@ -297,9 +301,7 @@ void keep_trust_in(const fs::path& directory) {
 bool trust(const fs::path& directory) {
   bool is_opened = true;
   attempt("git", "Somebody may be asked whether he trusts " + directory.native(), [&] {
-    const auto around = nearest_repository(fs::canonical(directory));
-    const auto strange = around ? strange_part(*around) : std::nullopt;
-    const auto meant = strange ? nearest_repository(*strange) : around;
+    const auto meant = nearest_repository(strange_part(directory).value_or(directory));
     if (!meant) return;
     const GitDirectories git = without_links(*meant);
     is_opened = !is_of_another_tree(git);

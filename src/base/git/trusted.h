@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/git/linked_tree.h"
@@ -23,9 +24,13 @@ bool is_trusted(const GitDirectories& git);
 // one is his from then on, whatever is set up there. Never fails.
 void begin_work(const GitDirectories& git);
 
-// The top of a repository that git may not open, or of one of its submodules: git starts another
-// git in each to see what has changed there.
-std::optional<std::filesystem::path> strange_part(const GitDirectories& git);
+// What git may not open of the repository around a directory: all of it, by its top, or one of its
+// submodules, since git starts another git in each to see what has changed there. Throws Failure
+// when git can't tell which these are.
+std::optional<std::filesystem::path> strange_part(const std::filesystem::path& directory);
+
+// What people hear of the repository around a directory if git may not open that. Else empty.
+std::string why_untrusted(const std::filesystem::path& directory);
 
 // The place of a server for somebody who is about to push there, by its address, as git finds it
 // from a directory: unless it's surely on another machine, a repository that git may open, or one

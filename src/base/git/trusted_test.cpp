@@ -272,7 +272,7 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   sh("cd ../all; cp -r .git/modules/b/part .git/modules/x; cp -r b/part x; echo gitdir: "
      "../.git/modules/x > x/.git; git config -f .git/modules/x/config core.worktree ../../../x");
   for (const char* part : {"all/b/part", "all/tree", "all"}) EXPECT_FALSE(is_open(part)) << part;
-  while (const auto part = strange_part(*named_directories(outside / "all"))) {
+  while (const auto part = strange_part(outside / "all")) {
     EXPECT_EQ(part, outside / "all");
     trust(outside / "all");
   }
@@ -311,8 +311,16 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
 TEST_F(TrustTest, LetsNobodyWriteWhileGitOnlyLooks) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
   work.write("a", "9\n");
+  sh("git config remote.x.promisor true");  // whatever its settings say
   EXPECT_EQ(run_git(work.path(), {"status", "--porcelain"}).text, " M a\n");
   EXPECT_FALSE(fs::exists(trace));
+}
+
+TEST_F(TrustTest, LeavesItToGitToSayWhatIsWrongWithAnIndex) {
+  work.write(".git/index", "damaged");
+  EXPECT_THAT(run_git(work.path(), {"status"}).errors, testing::HasSubstr("index file"));
+  EXPECT_TRUE(run_git(work.path(), {"log"}).status.success());
+  EXPECT_ANY_THROW(run_git(work.path(), {"commit", "-a"}, {.changes = true}));
 }
 
 // Git would start another git in each submodule, and what its settings name.
@@ -350,11 +358,11 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
      "git add inner2");
   EXPECT_FALSE(is_open("whole"));
   for (const std::string part : {"whole", "whole/inner", "whole/inner2"}) {
-    EXPECT_EQ(strange_part(*named_directories(outside / "whole")), outside / part);
-    EXPECT_EQ(strange_part(*named_directories(outside / "whole/.")).has_value(), true);
+    EXPECT_EQ(strange_part(outside / "whole"), outside / part);
+    EXPECT_EQ(strange_part(outside / "whole/.").has_value(), true);
     trust(outside / "whole");
   }
-  EXPECT_EQ(strange_part(*named_directories(outside / "whole")), std::nullopt);
+  EXPECT_EQ(strange_part(outside / "whole"), std::nullopt);
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include <fstream>
 #include <map>
 
+#include "base/async/task.h"
 #include "base/files/read_file.h"
 #include "base/net/test_server.h"
 #include "base/process/run.h"
@@ -71,6 +72,23 @@ struct CageTest : testing::Test {
     return all;
   }
 };
+
+// Nobody writes into that pipe. A thread may work all the time while the first one waits for it.
+TEST_F(CageTest, EndsWhoWaitsInVain) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  ASSERT_EQ(::mkfifo((open / "pipe").c_str(), 0600), 0);
+  auto waits = spawn([&] { run("cat pipe"); });
+  const Output works = run(R"sh(python3 -c '
+import threading, time
+end = time.time() + 7
+def work():
+  while time.time() < end: pass
+it = threading.Thread(target=work)
+it.start()
+it.join()')sh");
+  EXPECT_TRUE(works.status.success()) << works.errors;
+  EXPECT_THROW(waits.join(), TimedOut);
+}
 
 TEST_F(CageTest, LetsNothingOut) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";

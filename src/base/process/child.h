@@ -75,6 +75,8 @@ class Child {
   // Nobody minds it any more: it goes on, also when we end.
   static void leave(Child child);
 
+  bool is_caged() const { return cage_ != nullptr; }
+
   // What the program leaves running when it has ended may stay, unless it is in a cage.
   void spare_the_rest() { spare_the_rest_ = !cage_; }
 

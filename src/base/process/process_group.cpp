@@ -11,15 +11,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
-#include <filesystem>
 #include <functional>
 #include <map>
-#include <optional>
-#include <set>
 #include <system_error>
 
 #include "base/async/descriptor.h"
 #include "base/files/entries_in.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/process/child.h"
 
@@ -65,23 +63,6 @@ std::map<pid_t, Status> living_members(pid_t session) {
   return members;
 }
 
-// All others that are meant. `is_meant` gets their directories in "/proc".
-void kill_all(const std::function<bool(const std::filesystem::path& process)>& is_meant,
-              int signal = SIGKILL) {
-  std::set<pid_t> killed = {::getpid(), 0};
-  // What was started while we looked is there at the next look.
-  for (bool more = true; more;) {
-    more = false;
-    for (const std::filesystem::path& entry : entries_in("/proc")) {
-      const pid_t process = std::atoi(entry.filename().c_str());
-      if (killed.contains(process) || !is_meant(entry)) continue;
-      ::kill(process, signal);
-      killed.insert(process);
-      more = true;
-    }
-  }
-}
-
 // Each variable has a zero byte before it and one behind it. Who is just becoming another program
 // has none for a moment.
 std::string environment_of(const std::filesystem::path& process) {
@@ -99,17 +80,43 @@ std::string environment_of(const std::filesystem::path& process) {
 }  // namespace
 
 void kill_writers_to(int file, int signal) {
-  struct stat wanted;
+  struct stat wanted, status;
   if (::fstat(file, &wanted) != 0) return;
-  kill_all(
-      [&](const std::filesystem::path& process) {
-        return std::ranges::any_of(std::array{"fd/1", "fd/2"}, [&](const char* stream) {
-          struct stat status;
-          return ::stat((process / stream).c_str(), &status) == 0 &&
-                 status.st_dev == wanted.st_dev && status.st_ino == wanted.st_ino;
-        });
-      },
-      signal);
+  std::set<pid_t> killed = {::getpid(), 0};
+  // What was started while we looked is there at the next look.
+  for (bool more = true; more;) {
+    more = false;
+    for (const std::filesystem::path& process : entries_in("/proc")) {
+      const bool writes = std::ranges::any_of(std::array{"fd/1", "fd/2"}, [&](const char* stream) {
+        return ::stat((process / stream).c_str(), &status) == 0 && status.st_dev == wanted.st_dev &&
+               status.st_ino == wanted.st_ino;
+      });
+      const pid_t id = std::atoi(process.filename().c_str());
+      if (!writes || !killed.insert(id).second) continue;
+      ::kill(id, signal);
+      more = true;
+    }
+  }
+}
+
+std::set<std::filesystem::path> files_being_written(const std::filesystem::path& folder) {
+  constexpr std::string_view kFlags = "flags:";  // in octal digits
+  std::set<std::filesystem::path> files;
+  for (const std::filesystem::path& process : entries_in("/proc")) {
+    const pid_t id = std::atoi(process.filename().c_str());
+    if (id == 0 || id == ::getpid()) continue;
+    for (const std::filesystem::path& it : entries_in(process / "fd")) {
+      std::error_code closed;
+      const std::filesystem::path file = std::filesystem::read_symlink(it, closed);
+      if (closed || !is_within(file, folder)) continue;
+      const std::string about = readable_file(process / "fdinfo" / it.filename()).value_or("");
+      const std::size_t at = about.find(kFlags);
+      if (at == about.npos) continue;
+      const auto flags = std::strtoul(about.c_str() + at + kFlags.size(), nullptr, 8);
+      if ((flags & O_ACCMODE) != O_RDONLY) files.insert(file);
+    }
+  }
+  return files;
 }
 
 std::vector<MarkedProcess> processes_with(const std::string& variable) {
@@ -133,13 +140,6 @@ std::vector<MarkedProcess> processes_with(const std::string& variable) {
   return found;
 }
 
-void kill_those_with(const std::string& variable, const std::string& value) {
-  const std::string wanted = '\0' + variable + '=' + value + '\0';
-  kill_all([&](const std::filesystem::path& process) {
-    return environment_of(process).find(wanted) != std::string::npos;
-  });
-}
-
 std::optional<std::int64_t> end_marked(const std::string& variable,
                                        const std::function<bool(const MarkedProcess&)>& is_meant) {
   constexpr auto kNextLook = std::chrono::milliseconds(20);
@@ -151,9 +151,13 @@ std::optional<std::int64_t> end_marked(const std::string& variable,
   const auto begun = left();
   if (begun.empty()) return std::nullopt;
   for (const int signal : {SIGTERM, SIGKILL}) {
-    for (const MarkedProcess& it : left()) ::kill(it.id, signal);
-    for (const Deadline latest = after(kTidyUp); !left().empty() && Clock::now() < latest;) {
-      sleep_for(kNextLook);
+    std::set<pid_t> told;
+    for (const Deadline latest = after(kTidyUp); Clock::now() < latest; sleep_for(kNextLook)) {
+      const auto all = left();
+      for (const MarkedProcess& it : all) {
+        if (told.insert(it.id).second) ::kill(it.id, signal);
+      }
+      if (all.empty()) break;
     }
   }
   return begun.front().started_at;
@@ -174,6 +178,17 @@ bool has_orphan(pid_t session) {
 }
 
 bool has_living_member(pid_t session) { return !living_members(session).empty(); }
+
+std::string work_of(pid_t session) {
+  std::string times;
+  for (const auto& [id, first] : living_members(session)) {
+    for (const auto& thread : entries_in("/proc/" + std::to_string(id) + "/task")) {
+      if (const auto now = status_of(thread); now && now->state != 'S') return "";
+      times += readable_file(thread / "schedstat").value_or("");
+    }
+  }
+  return times;
+}
 
 void signal_later_groups(pid_t session, int signal) {
   std::set<pid_t> signalled = {session};

@@ -6,8 +6,10 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -19,6 +21,10 @@ bool has_living_member(pid_t session);
 // started it is gone.
 bool has_orphan(pid_t session);
 
+// How long each thread of a session has worked. That stays the same as long as all of them wait for
+// something else than a disk; it's empty when one doesn't.
+std::string work_of(pid_t session);
+
 // Signals the groups that were made in a session, as "timeout" and shells with job control
 // make them, but not the first group, its leader's.
 void signal_later_groups(pid_t session, int signal);
@@ -27,7 +33,12 @@ void signal_later_groups(pid_t session, int signal);
 // the session of the program that was started with it.
 void kill_writers_to(int file, int signal = SIGKILL);
 
-// Every process that has that variable in the environment it was started with, the oldest first.
+// The files below a folder, which has no links in its path, that another process has open for
+// writing, as far as the user may know that.
+std::set<std::filesystem::path> files_being_written(const std::filesystem::path& folder);
+
+// Every process that has that variable in the environment it was started with, the oldest first: a
+// program and whatever it has started, also in other sessions.
 struct MarkedProcess {
   pid_t id = 0;
   pid_t session = 0;
@@ -35,10 +46,6 @@ struct MarkedProcess {
   std::int64_t started_at = 0;  // Unix time in seconds
 };
 std::vector<MarkedProcess> processes_with(const std::string& variable);
-
-// Kills every process that has that variable in the environment it was started with: a program and
-// whatever it has started, also in other sessions.
-void kill_those_with(const std::string& variable, const std::string& value);
 
 // Asks all processes to end that have the variable and are meant, and kills what is still there
 // after `kTidyUp`. Returns when they have ended. Says since when the oldest has run, in Unix

@@ -81,7 +81,8 @@ TEST(Run, GivesWhatTheProgramWroteAndHowItEnded) {
   reader.input = std::string(300000, 'x');  // more than a pipe holds
   EXPECT_EQ(run(reader).text, "300000\n");
   EXPECT_THROW(run(shell("yes"), {.output = 10, .kill_beyond_output = true}), TooMuchOutput);
-  const Output ends = run_to_show(shell("seq 100000; printf 1234567890 >&2"), {.output = 10});
+  const Output ends =
+      run(shell("seq 100000; printf 1234567890 >&2"), {.output = 10, .keep_end = true});
   EXPECT_EQ(ends.text, "1\n2\n3\n[588885 bytes were left out here]\n0000\n");
   EXPECT_EQ(ends.errors, "1234567890");
   const Output cut = run(shell("yes | head -c 300000; printf 1234567890 >&2"), {.output = 10});
@@ -431,35 +432,28 @@ TEST(Child, ManyAtOnceLeaveNoZombies) {
   EXPECT_FALSE(has_zombies());
 }
 
-// A hook that complains without end must not fill the memory when nobody looks any more.
-TEST(RunToItsEndTest, KeepsNothingOfAProgramThatWasLeft) {
+TEST(RunToItsEndTest, LetsAProgramThatWasLeftWriteWhatItWants) {
   const TemporaryDirectory files;
-  const std::string place = (files / "id").string();
+  const auto has = [&](const char* name) { return std::filesystem::exists(files / name); };
   auto run = spawn([&] {
-    run_to_its_end(shell("head -c 9000000 /dev/zero >&2; echo $$ > " + place + ".new; mv " + place +
-                         ".new " + place + "; exec sleep 300"),
-                   {});
+    Command command = shell(
+        "touch begun; until [ -e go ]; do sleep 0.01; done; head -c 9000000 /dev/zero | tee "
+        "/dev/stderr && touch end");
+    command.directory = files.path();
+    run_to_its_end(std::move(command), {});
   });
-  ASSERT_TRUE(soon([&] { return std::filesystem::exists(place); }));
-  pid_t id = 0;
-  std::ifstream(place) >> id;
-  const auto kept = [&] {
-    struct stat status = {};
-    const std::string errors = "/proc/" + std::to_string(id) + "/fd/2";
-    return ::stat(errors.c_str(), &status) == 0 ? status.st_size : -1;
-  };
-  EXPECT_EQ(kept(), 9000000);
+  ASSERT_TRUE(soon([&] { return has("begun"); }));
   run.cancel();
-  EXPECT_TRUE(soon([&] { return kept() == 0; }));
-  EXPECT_TRUE(is_running(id));
-  ::kill(-id, SIGKILL);
+  EXPECT_THROW(run.join(), TaskCancelled);
+  std::ofstream(files / "go").flush();
+  EXPECT_TRUE(soon([&] { return has("end"); }));
 }
 
 // Whoever comes next would work on what the program still changes.
 TEST(RunToItsEndTest, KeepsItsLocksUntilTheProgramHasEnded) {
   const TemporaryDirectory files;
   const std::filesystem::path lock = files / "lock", begun = files / "begun", end = files / "end";
-  for (const bool is_too_loud : {false, true}) {
+  for (const bool is_too_slow : {false, true}) {
     auto run = spawn([&] {
       Descriptor opened(::open(lock.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
       Descriptor same(::fcntl(opened.get(), F_DUPFD_CLOEXEC, 0));
@@ -468,16 +462,16 @@ TEST(RunToItsEndTest, KeepsItsLocksUntilTheProgramHasEnded) {
           {std::move(same), FileLock::acquire(std::move(opened), FileLockMode::exclusive)});
       run_to_its_end(shell("trap '' TERM; echo loud; touch " + begun.string() + "; until [ -e " +
                            end.string() + " ]; do sleep 0.01; done"),
-                     {.output = is_too_loud ? 1U : 1000U, .grace = 60s},
+                     {.time = is_too_slow ? 2s : 1h, .grace = 60s},
                      std::make_shared<const std::vector<LockedFile>>(std::move(locked)));
     });
     ASSERT_TRUE(soon([&] { return std::filesystem::exists(begun); }));
-    if (!is_too_loud) run.cancel();
+    if (!is_too_slow) run.cancel();
     EXPECT_ANY_THROW(run.join());
     sleep_for(300ms);  // more than a keeper takes to look
-    EXPECT_FALSE(FileLock::try_acquire(lock)) << is_too_loud;
+    EXPECT_FALSE(FileLock::try_acquire(lock)) << is_too_slow;
     std::ofstream(end).flush();
-    EXPECT_TRUE(soon([&] { return FileLock::try_acquire(lock).has_value(); })) << is_too_loud;
+    EXPECT_TRUE(soon([&] { return FileLock::try_acquire(lock).has_value(); })) << is_too_slow;
     for (const auto& file : {begun, end}) std::filesystem::remove(file);
   }
 }

@@ -6,6 +6,8 @@
 #include <array>
 #include <utility>
 
+#include "base/process/process_group.h"
+
 namespace brask {
 
 namespace {
@@ -69,22 +71,31 @@ class Collector {
   bool& cut_;
 };
 
-Output listen(Child& child, const RunLimits& limits, bool keep_end, Deadline deadline,
-              const std::string& program) {
+}  // namespace
+
+Output listen_to(Child& child, const std::string& program, const RunLimits& limits) {
+  const Deadline deadline = after(limits.time);
   Output result;
-  Collector text(child.output, limits.output, keep_end, result.text, result.text_cut);
-  Collector errors(child.errors, limits.output, keep_end, result.errors, result.errors_cut);
+  Collector text(child.output, limits.output, limits.keep_end, result.text, result.text_cut);
+  Collector errors(child.errors, limits.output, limits.keep_end, result.errors, result.errors_cut);
   ready end = child.end();
   Deadline leave_rest = kNever;
+  constexpr auto kNextLook = std::chrono::seconds(2);
+  Deadline next_look = child.is_caged() ? after(kNextLook) : kNever;
+  std::string work;
   while (!(text.ended() && errors.ended() && end.descriptor < 0)) {
     // The streams come last: something that writes without a pause must not hide the rest.
-    const auto won = wait_any(at(leave_rest), at(deadline), end, text.more(), errors.more());
+    const auto won = wait_any(at(leave_rest), at(std::min(deadline, next_look)), end, text.more(),
+                              errors.more());
     if (won.index() == 0) {
       text.read_the_present();
       errors.read_the_present();
       break;
     }
     if (won.index() == 1) {
+      const std::string before = std::exchange(work, work_of(child.id()));
+      next_look = after(kNextLook);
+      if (Clock::now() < deadline && (work.empty() || work != before)) continue;
       text.finish();
       errors.finish();
       throw TimedOut("'" + program + "' took too long", std::move(result));
@@ -106,41 +117,18 @@ Output listen(Child& child, const RunLimits& limits, bool keep_end, Deadline dea
   return result;
 }
 
-struct Way {
-  bool spares_rest = false;
-  bool keeps_end = false;
-};
-
-Output run_child(Command command, const RunLimits& limits, const Way& way) {
+Output run(Command command, const RunLimits& limits) {
   command.pipe_output = true;
   command.pipe_errors = true;
-  const Deadline deadline = after(limits.time);
   Child child(command);
   try {
-    Output output = listen(child, limits, way.keeps_end, deadline, command.program);
-    if (way.spares_rest) child.spare_the_rest();
+    Output output = listen_to(child, command.program, limits);
+    if (limits.leave_rest_after && !limits.kill_rest) child.spare_the_rest();
     return output;
   } catch (...) {
     Child::terminate_later(std::move(child), limits.grace);
     throw;
   }
-}
-
-}  // namespace
-
-Output run(Command command, const RunLimits& limits) {
-  return run_child(std::move(command), limits,
-                   {.spares_rest = limits.leave_rest_after.has_value()});
-}
-
-Output run_to_show(Command command, const RunLimits& limits) {
-  return run_child(std::move(command), limits,
-                   {.spares_rest = limits.leave_rest_after.has_value(), .keeps_end = true});
-}
-
-Output run_until_exit(Command command, RunLimits limits) {
-  limits.leave_rest_after = std::chrono::milliseconds(100);
-  return run_child(std::move(command), limits, {});
 }
 
 }  // namespace brask

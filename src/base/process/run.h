@@ -14,10 +14,14 @@ struct RunLimits {
   // Of each stream; what comes beyond it is read and thrown away.
   std::size_t output = 64 * 1024 * 1024;
   bool kill_beyond_output = false;  // instead, a program that writes more: see TooMuchOutput
+  // For people to read: the end is kept as well as the beginning, since that tells how it went. The
+  // text says how much is missing between.
+  bool keep_end = false;
   // How long to listen on when the program has ended but something it started
   // holds its output open. Such a rest is left running then; otherwise we wait for
   // it too, and kill what still runs when the output has ended.
   std::optional<Duration> leave_rest_after = std::nullopt;
+  bool kill_rest = false;  // instead of leaving it, then
   // How long a program that takes too long, or whose run is cancelled, may tidy up after
   // it was asked to end. That happens behind our back.
   Duration grace = kTidyUp;
@@ -46,15 +50,11 @@ struct TooMuchOutput : Failure {
 //
 // Throws std::system_error when the program can't be started, and TimedOut when it
 // takes too long: it is killed then, with all that it started. So it is when this
-// is cancelled.
+// is cancelled. In a cage nobody has anything to wait for, such as what others write into a named
+// pipe: who does so for some seconds takes too long.
 Output run(Command command, const RunLimits& limits = {});
 
-// As run(), for people to read: of what is too long the end is kept as well as the beginning, since
-// that tells how it went. The text says how much is missing between.
-Output run_to_show(Command command, const RunLimits& limits = {});
-
-// As run(), but nobody waits for what the program leaves running: that is killed a moment after the
-// program has ended, also when it holds the output open.
-Output run_until_exit(Command command, RunLimits limits);
+// The same for a child that has pipes for both. It isn't ended when this throws.
+Output listen_to(Child& child, const std::string& program, const RunLimits& limits);
 
 }  // namespace brask

@@ -18,7 +18,7 @@ using LockedFiles = std::shared_ptr<const std::vector<LockedFile>>;
 
 // Like run() of a program that reads nothing, but it goes on when this is cancelled, and when we
 // end. Nothing that it or its helpers write fails then, and none of it is kept. What it leaves
-// running may stay. Only when it takes too long, or writes too much, it is ended.
+// running may stay. Only when it takes too long it is ended.
 Output run_to_its_end(Command command, const RunLimits& limits, const LockedFiles& locked = {});
 
 }  // namespace brask

@@ -122,6 +122,8 @@ std::optional<MergedLines> merge_lines(std::string_view ours, std::string_view b
     while (known != end && known->begin <= change.end && !known->collides_with(change)) ++known;
     if (known == end || known->begin > change.end) {
       all.push_back(change);
+    } else if (known->place() == change.place() && change.begin == change.end) {
+      if (std::ranges::search(known->lines, change.lines).empty()) all.push_back(change);
     } else if (known->place() != change.place() ||
                !std::ranges::equal(known->lines, change.lines)) {
       merged.has_collisions = true;
@@ -129,6 +131,7 @@ std::optional<MergedLines> merge_lines(std::string_view ours, std::string_view b
       changes.insert(changes.begin() + at + 1, lines.begin(), lines.end());
     }
   }
+  std::ranges::rotate(all, all.begin() + own);
   std::ranges::stable_sort(all, {}, &Change::place);
   std::size_t at = 0;
   const auto add = [&](Lines lines) {

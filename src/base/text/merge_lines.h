@@ -12,7 +12,8 @@ struct MergedLines {
   bool has_collisions = false;  // both have changed the same lines, and ours stay there
 };
 
-// Lines that only touch are apart. Nothing for what is no text.
+// Lines that only touch are apart, and of lines that both have added in one place theirs come
+// first. Nothing for what is no text.
 std::optional<MergedLines> merge_lines(std::string_view ours, std::string_view base,
                                        std::string_view theirs);
 

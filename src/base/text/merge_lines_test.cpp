@@ -21,8 +21,10 @@ TEST(MergeLines, TakesWhatBothHaveChanged) {
       {"A\n2\n3\n", "1\n2\n3\n", "1\nB\n3\n", "A\nB\n3\n"},  // side by side
       {"1\n2\nour\n3\n", "1\n2\n3\n", "1\n2\nC\n", "1\n2\nour\nC\n"},
       {"1\nour\n2\n3\n", "1\n2\n3\n", "A\n2\n3\n", "A\nour\n2\n3\n"},
-      {"1\n2", "1\n2\n3\n", "1\n2\n3\n4\n", "1\n2\n4\n"},       // the last line has no end
-      {"1\nA\n2\n", "1\n2\n", "1\nB\n2\n", "1\nA\n2\n", true},  // in one place
+      {"1\n2", "1\n2\n3\n", "1\n2\n3\n4\n", "1\n2\n4\n"},    // the last line has no end
+      {"1\nA\n2\n", "1\n2\n", "1\nB\n2\n", "1\nB\nA\n2\n"},  // in one place
+      {"1\nA\nB\n2\n", "1\n2\n", "1\nB\n2\n", "1\nA\nB\n2\n"},
+      {"1\nA\n3\n", "1\n2\n3\n", "1\nB\n3\n", "1\nA\n3\n", true},
       {"1\nour\n3\n4\n", "1\n2\n3\n4\n", "A\nB\nC\n4\n", "A\nour\nC\n4\n", true},
       {"1\nour\n3\n4\n", "1\n2\n3\n4\n", "4\n", "our\n4\n", true},
       {"1\r\n2\r\n3\n", "1\n2\n3\n", "1\n2\nC\n", "1\r\n2\r\nC\n"},  // other line ends

@@ -308,7 +308,7 @@ class Capture {
       }
     }
     attempt<Failure>("changes", "What is staged isn't kept", [&] {
-      const Blobs staged(workspace_, missing, {.may_fetch = false, .output = limits_.all_files});
+      const Blobs staged(workspace_, missing, {.output = limits_.all_files});
       for (std::size_t at = 0; at < missing.size(); ++at) {
         const auto& text = staged.texts()[at];
         if (text && !staged_.contains(missing[at])) staged_.emplace(missing[at], add_text(*text));
@@ -411,8 +411,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
   if (is_known && holds_still(*last, hidden)) return *last;
   auto changes = spawn([&] {
-    return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
-                               {.may_fetch = false});
+    return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files, {});
   });
   auto tracked = spawn([&] {
     if (!limits.permissions) return;
@@ -494,7 +493,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
 LeftOut left_out_of_checkpoints(const fs::path& top) {
   const CaptureLimits limits;
   const WorkingTreeStatus status =
-      working_tree_status(top, limits.files, {.may_fetch = false, .time = std::chrono::seconds(5)});
+      working_tree_status(top, limits.files, {.time = std::chrono::seconds(5)});
   LeftOut left_out;
   CheckpointSnapshot now;
   Capture capture(now, top, limits, UINT64_MAX, {});

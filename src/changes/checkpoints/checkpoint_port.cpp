@@ -8,7 +8,6 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
-#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"

@@ -4,9 +4,9 @@
 #include <string_view>
 
 #include "base/files/read_file.h"
-#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -56,7 +56,7 @@ std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapsho
            .status.success()) {
     // It may be the same branch, which has got another name.
     const fs::path logs = git->shared / "logs/refs/heads";
-    const auto log = now.git_branch ? read_file(logs / *now.git_branch) : std::nullopt;
+    const auto log = now.git_branch ? readable_file(logs / *now.git_branch) : std::nullopt;
     if (log && log->find("renamed refs/heads/" + before + " to ") != log->npos) return "";
     way_back = fill_in(" by \"git switch -c {} {}\"", before, *then.git_head);
   }

@@ -150,7 +150,7 @@ FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths path
   const TemporaryDirectory folder;
   FileStates states = files_of_then(snapshot, std::move(paths), folder.path()).states;
   for (auto& [path, it] : states) {
-    if (!it.stored_at.empty()) it.content = read_file(std::exchange(it.stored_at, {}));
+    if (!it.stored_at.empty()) it.content = read_file(std::exchange(it.stored_at, {}), kAnySize);
   }
   return states;
 }
@@ -270,24 +270,6 @@ std::string staged_id(const CheckpointFileRecord& file) {
   const std::string staged = file.staged.value_or("");
   const bool has_text = staged.starts_with("10") || staged.starts_with("12");
   return has_text ? staged.substr(staged.find(' ') + 1) : "";
-}
-
-void give_back_staged(const CheckpointSnapshot& then, const std::set<fs::path>& places) {
-  std::vector<std::string> ids;
-  for (const CheckpointFileRecord& it : then.files) {
-    const std::string id = staged_id(it);
-    if (!id.empty() && places.contains(fs::path(then.workspace_path) / it.path)) ids.push_back(id);
-  }
-  if (ids.empty() || !then.store) return;
-  std::string stream;
-  const Blobs texts(*then.store, ids);
-  for (const auto& text : texts.texts()) {
-    if (!text) continue;
-    stream += "blob\n";
-    add_data(stream, *text);
-  }
-  git_in(then.workspace_path, {"fast-import", "--quiet", "--done"},
-         {.changes = true, .input = stream + "done\n"});
 }
 
 }  // namespace brask

@@ -47,9 +47,4 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
 // Git's id of what was staged of a file; empty when it had no text.
 std::string staged_id(const CheckpointFileRecord& file);
 
-// Gives the project's git the texts that were staged then of these places: it may have forgotten
-// them. The index stays as it is. Throws GitError.
-void give_back_staged(const CheckpointSnapshot& then,
-                      const std::set<std::filesystem::path>& places);
-
 }  // namespace brask

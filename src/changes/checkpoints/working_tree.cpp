@@ -222,7 +222,7 @@ std::set<std::string> filtered_files(const std::filesystem::path& directory) {
     if (name != "lfs") list.push_back(":(attr:filter=" + std::string(name) + ")");
   }
   if (list.back() == "--") return {};
-  const std::string files = git_bytes(directory, std::move(list), {.may_fetch = false});
+  const std::string files = git_bytes(directory, std::move(list));
   const auto names = split_records(files);
   return {names.begin(), names.end()};
 }

@@ -39,54 +39,6 @@ RefsByCommit collect_refs(const PanelGit& git, const std::string& head) {
   return refs;
 }
 
-// The lanes while nodes are put into them, from the newest to the oldest.
-class LaneAllocator {
- public:
-  std::int32_t lane_for(const GraphNode& node) {
-    // The longest line goes on straight, the others end here.
-    std::optional<std::int32_t> longest;
-    for (const std::string& child : node.children) {
-      const auto lane = lane_of(child);
-      if (!lane) continue;
-      if (node.children.size() == 1 || length_of(*lane) > (longest ? length_of(*longest) : 0)) {
-        longest = lane;
-      }
-    }
-    const std::int32_t lane = longest ? *longest : open();
-    if (const auto length = lengths_.find(lane); length != lengths_.end()) ++length->second;
-    placed_[node.hash] = lane;
-    return lane;
-  }
-  std::optional<std::int32_t> lane_of(const std::string& hash) const {
-    const auto found = placed_.find(hash);
-    return found == placed_.end() ? std::nullopt : std::optional(found->second);
-  }
-  void release(std::int32_t lane) {
-    lengths_.erase(lane);
-    free_.insert(lane);
-  }
-
-  const std::map<std::int32_t, int>& open_lanes() const { return lengths_; }
-  std::int32_t count() const { return next_; }
-
- private:
-  int length_of(std::int32_t lane) const {
-    const auto found = lengths_.find(lane);
-    return found == lengths_.end() ? 0 : found->second;
-  }
-  std::int32_t open() {
-    const std::int32_t lane = free_.empty() ? next_++ : *free_.rbegin();
-    free_.erase(lane);
-    lengths_[lane] = 0;
-    return lane;
-  }
-
-  std::int32_t next_ = 0;
-  std::set<std::int32_t> free_;
-  std::map<std::int32_t, int> lengths_;  // in nodes, of the lanes that are open
-  std::unordered_map<std::string, std::int32_t> placed_;
-};
-
 }  // namespace
 
 Json commit_graph(const PanelGit& git, std::uint64_t most_commits,
@@ -135,23 +87,41 @@ Json commit_graph(const PanelGit& git, std::uint64_t most_commits,
 }
 
 std::int32_t allocate_lanes(std::vector<GraphNode>& nodes) {
-  LaneAllocator lanes;
+  std::unordered_map<std::string, std::int32_t> placed;
+  std::map<std::int32_t, int> open;  // lanes, and how many nodes they have
+  std::set<std::int32_t> free;
+  std::int32_t count = 0;
   for (GraphNode& node : nodes) {
-    node.lane = lanes.lane_for(node);
+    std::vector<std::int32_t> children;
     for (const std::string& child : node.children) {
-      const auto lane = lanes.lane_of(child);
-      if (lane && lane != node.lane) node.forking_lanes.push_back(*lane);
+      const auto found = placed.find(child);
+      if (found != placed.end()) children.push_back(found->second);
     }
-    for (const auto& [lane, length] : lanes.open_lanes()) {
-      if (lane == node.lane ||
-          std::ranges::find(node.forking_lanes, lane) != node.forking_lanes.end()) {
-        continue;
+    const auto length = [&](std::int32_t lane) { return open.contains(lane) ? open.at(lane) : 0; };
+    // The longest line goes on straight, the others end here.
+    const auto longest = std::ranges::max_element(children, {}, length);
+    if (longest != children.end() && (node.children.size() == 1 || length(*longest) > 0)) {
+      node.lane = *longest;
+    } else {
+      node.lane = free.empty() ? count++ : *free.rbegin();
+      free.erase(node.lane);
+      open[node.lane] = 0;
+    }
+    placed[node.hash] = node.lane;
+    if (open.contains(node.lane)) ++open[node.lane];
+    for (const std::int32_t lane : children) {
+      if (lane != node.lane) node.forking_lanes.push_back(lane);
+    }
+    for (const auto& [lane, nodes_there] : open) {
+      if (lane != node.lane && std::ranges::count(node.forking_lanes, lane) == 0) {
+        node.passing_lanes.push_back(lane);
       }
-      node.passing_lanes.push_back(lane);
     }
-    if (node.parents.empty()) lanes.release(node.lane);
+    if (!node.parents.empty()) continue;
+    open.erase(node.lane);
+    free.insert(node.lane);
   }
-  return lanes.count();
+  return count;
 }
 
 }  // namespace brask

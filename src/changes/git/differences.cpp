@@ -40,6 +40,7 @@ std::string run_diff(const PanelGit& git, const char* failure, const Json& optio
   if (options["staged"].boolean() == true) arguments.emplace_back("--cached");
   const auto commit = operand(options, "commit");
   const auto source = operand(options, "source"), target = operand(options, "target");
+  const bool is_about_commits = source || target || commit;
   if (source && target) {
     arguments.push_back(git.branch_first(*source) + ".." + git.branch_first(*target));
   } else if (const auto& one = source ? source : target ? target : commit) {
@@ -47,8 +48,9 @@ std::string run_diff(const PanelGit& git, const char* failure, const Json& optio
   }
   // So that git takes no revision for a file.
   if (paths.empty()) arguments.emplace_back("--");
-  return git.text(failure, std::move(arguments),
-                  {.paths = std::move(paths), .index_file = own_index});
+  return git.text(
+      failure, std::move(arguments),
+      {.fetches = is_about_commits, .paths = std::move(paths), .index_file = own_index});
 }
 
 GitChangedFileStatus status_of(std::string_view letter) {
@@ -109,7 +111,8 @@ Json file_content(const PanelGit& git, const Json& params) {
   std::string path = required_path(params, {"filePath", "file_path"});
   if (path.starts_with("./")) path.erase(0, 2);
   const std::string commit = operand(params, "commit").value_or("HEAD");
-  return git.text("Failed to get file content", {"show", git.branch_first(commit) + ":" + path});
+  return git.text("Failed to get file content", {"show", git.branch_first(commit) + ":" + path},
+                  {.fetches = true});
 }
 
 }  // namespace brask

@@ -49,32 +49,22 @@ std::string needed_text(const Json& params, MemberNames names) {
 // is left of it.
 std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_new_commits) {
   const auto tree = git.tree_around();
-  Texts folders;
-  std::ranges::copy_if(paths, std::back_inserter(folders), [&](const std::string& path) {
-    std::error_code error;
-    return !tree || std::filesystem::is_directory(tree->top / path, error);
-  });
-  if (folders.empty()) return "";
-  const Output status =
-      git.run({"status", "--porcelain=v2", "--untracked-files=no", "--no-renames", "-z"},
-              {.paths = std::move(folders)});
-  std::string names;
-  for (const std::string_view entry : split_records(status.text)) {
-    // "1 .M SCMU {mode} {mode} {mode} {id} {id} {path}": a submodule with another commit checked
-    // out, with changes, and with new files.
-    constexpr std::size_t kFields = 8;
-    if (!entry.starts_with("1 ") || entry[5] != 'S') continue;
-    if (entry[6] == 'C' && with_new_commits) continue;
-    std::size_t begin = 0;
-    for (std::size_t field = 0; field < kFields; ++field) begin = entry.find(' ', begin) + 1;
-    const std::string_view path = entry.substr(begin);
-    if (std::erase(paths, path) > 0) names.append(names.empty() ? "" : ", ").append(path);
+  Texts inner = tree ? submodules_in(tree->own) : Texts();
+  std::erase_if(inner, [&](const std::string& it) { return std::ranges::count(paths, it) == 0; });
+  if (inner.empty()) return "";
+  const auto changed = [&](const char* which) {
+    return listed(git, {"diff", "--name-only", "-z", which}, inner);
+  };
+  Texts names = changed("--ignore-submodules=none");
+  if (with_new_commits) {
+    for (const std::string& it : changed("--ignore-submodules=dirty")) std::erase(names, it);
   }
   if (names.empty()) return "";
+  for (const std::string& it : names) std::erase(paths, it);
   const std::string note =
-      "Changes inside of a submodule are committed or discarded there: " + names + "\n";
-  if (paths.empty()) throw Failure(note.substr(0, note.size() - 1));
-  return note;
+      "Changes inside of a submodule are committed or discarded there: " + joined(names, ", ");
+  if (paths.empty()) throw Failure(note);
+  return note + "\n";
 }
 
 // While git looks for the commit that began a fault, no branch is checked out to get others.
@@ -231,8 +221,10 @@ bool pushes_submodules(const PanelGit& git) {
   });
 }
 
-// Git runs the hooks of a server that is a folder of this machine.
-void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote) {
+// Git runs the hooks of a server that is a folder of this machine, also when it `goes_on` to push
+// from submodules.
+void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote,
+                           bool goes_on) {
   std::string meant = remote.value_or("");
   if (!remote) {
     const std::string known = git.text("Failed to list Git remotes", {"remote"});
@@ -253,10 +245,11 @@ void refuse_strange_server(const PanelGit& git, const std::optional<std::string>
       throw Failure("There is no Git repository in " + strange->string());
     }
   }
-  if (!tree || !pushes_submodules(git)) return;
+  if (!tree || !goes_on) return;
   for (const std::string& name : submodules_in(tree->own)) {
-    const auto place = tree->top / name;
-    if (!is_missing(place / ".git")) refuse_strange_server(PanelGit(place), std::nullopt);
+    const PanelGit part(tree->top / name);
+    if (is_missing(part.directory() + "/.git")) continue;
+    refuse_strange_server(part, std::nullopt, pushes_submodules(part));
   }
 }
 
@@ -354,11 +347,10 @@ GitAction push(const PanelGit& git, const Json& params) {
   if (force == true) arguments.emplace_back("--force-with-lease");
   // Some branch may have a submodule where one of these lies, and git would push from there as
   // well.
-  if (pushes_submodules(git) && !strange_repositories(git, {}, true).empty()) {
-    arguments.emplace_back("--recurse-submodules=no");
-  }
+  const bool goes_on = pushes_submodules(git) && strange_repositories(git, {}, true).empty();
+  if (!goes_on) arguments.emplace_back("--recurse-submodules=no");
   const Texts target = remote_target(git, remote, branch, true);
-  refuse_strange_server(git, remote);
+  refuse_strange_server(git, remote, goes_on);
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);
   return {

@@ -186,14 +186,10 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       GitAction action = command.plan(git, call.params());
       const bool fetches = !action.fetch.empty();
       if (fetches) {
-        const auto branch = [&] {
-          const auto tree = git.tree_around();
-          return tree ? tree->branch() : std::nullopt;
-        };
-        const auto before = branch();
+        const std::string before = git.current_branch();
         git.text(command.failure, std::move(action.fetch), {.changes = true}, command.limit);
         git.keep_others_out(true);
-        if (branch() != before) {
+        if (git.current_branch() != before) {
           throw Failure(command.failure +
                         std::string(": another branch was checked out meanwhile"));
         }

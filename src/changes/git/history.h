@@ -30,8 +30,7 @@ JsonArray list_commits(const PanelGit& git, const CommitFilter& filter);
 // behind them what else it prints. Empty in a repository without commits.
 std::vector<std::vector<std::string>> read_log(const PanelGit& git, const char* failure,
                                                std::initializer_list<std::string_view> formats,
-                                               std::vector<std::string> arguments,
-                                               GitOptions options = {});
+                                               std::vector<std::string> arguments);
 
 // The words of a text, which stand between white space.
 std::vector<std::string> split_words(std::string_view text);

@@ -32,7 +32,7 @@ std::string coming_text(const std::string& top, const RawChange& file) {
 std::optional<std::string> text_at(const fs::path& path) {
   const auto type = type_of(path);
   if (type == fs::file_type::symlink) return fs::read_symlink(path);
-  return type == fs::file_type::regular ? read_file(path) : std::nullopt;
+  return type == fs::file_type::regular ? readable_file(path) : std::nullopt;
 }
 
 }  // namespace
@@ -48,7 +48,7 @@ std::vector<std::string> unknown_in_the_way(const std::string& top, std::string_
     if (it.mode == "160000") {
       const auto inner = named_directories(root / path);
       const bool is_there = inner && inner->top == root / path;
-      if (is_there && strange_part(*inner)) add_once(names, to_utf8(path));
+      if (is_there && strange_part(inner->top)) add_once(names, to_utf8(path));
       continue;
     }
     if (it.old_mode != it.kNone) continue;

@@ -44,7 +44,7 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
   const std::string complaint = git_complaint(output);
   const GitError error = classify_command_failure(directory_, complaint);
   if (error.kind == GitError::repository_untrusted) {
-    return Failure("git_repository_untrusted: " + (error.about.empty() ? directory_ : error.about));
+    return Failure("git_repository_untrusted: " + error.about);
   }
   return Failure(complaint.empty() ? failure : failure + (": " + complaint));
 }

@@ -15,9 +15,6 @@ namespace brask {
 
 namespace {
 
-// The application asks for these by itself, whatever repository somebody opens.
-const GitOptions kUnbidden{.may_fetch = false};
-
 // Reads "main...origin/main [ahead 2, behind 1]" and the like.
 std::pair<std::string_view, GitDistance> read_header(std::string_view header) {
   constexpr std::string_view kUnborn = "No commits yet on ";
@@ -47,8 +44,7 @@ Json repository_summary(const PanelGit& git, bool quick) {
     const std::string all = git.text("Failed to list Git remotes", {"remote"});
     for (const auto remote : split_lines(all)) remotes.emplace_back(remote);
     if (!is_bare) {
-      changes =
-          git.text("Failed to inspect Git repository status", {"status", "--porcelain"}, kUnbidden);
+      changes = git.text("Failed to inspect Git repository status", {"status", "--porcelain"});
     }
   }
   return {{"path", path},
@@ -62,14 +58,13 @@ Json repository_summary(const PanelGit& git, bool quick) {
 Json git_status(const PanelGit& git) {
   return read_status(
       git.text("Failed to get Git status",
-               {"status", "--porcelain=v1", "--branch", "-z", "--untracked-files=all"}, kUnbidden,
+               {"status", "--porcelain=v1", "--branch", "-z", "--untracked-files=all"}, {},
                {std::chrono::seconds(10), "Git status timed out after 10s"}));
 }
 
 std::optional<std::uint64_t> tracked_change_count(const PanelGit& git) {
   if (is_missing(git.directory())) return std::nullopt;
-  const Output output =
-      git.run({"status", "--porcelain=v1", "--untracked-files=no", "-z"}, kUnbidden);
+  const Output output = git.run({"status", "--porcelain=v1", "--untracked-files=no", "-z"});
   if (!output.status.success()) {
     if (is_missing_repository_message(git_complaint(output)) || git.is_bare()) return std::nullopt;
     throw git.refusal("Failed to count tracked changes", output);

@@ -1,28 +1,17 @@
 #include "changes/git/trust.h"
 
-#include <algorithm>
 #include <filesystem>
 
 #include "base/git/git_error.h"
+#include "base/git/git_setting.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
 namespace {
-
-std::vector<std::string> trusted_entries(const PanelGit& settings) {
-  std::vector<std::string> entries;
-  // It fails when there are none.
-  const Output output = settings.run({"config", "--global", "--get-all", "safe.directory"});
-  const std::string_view known = output.status.success() ? std::string_view(output.text) : "";
-  for (const auto line : split_lines(known)) {
-    if (auto entry = normalize_reported_path(line)) entries.push_back(*std::move(entry));
-  }
-  return entries;
-}
 
 bool is_pattern(const std::string& entry) {
   return entry == "*" || entry.ends_with("/*") || entry.starts_with("%(prefix)/");
@@ -44,32 +33,26 @@ Json trust_report(const PanelGit& git) {
     return {
         {"state", state}, {"repositoryPath", path}, {"detail", detail}, {"manualCommand", command}};
   };
-  const auto directory = normalize_reported_path(git.directory());
-  if (is_missing(git.directory())) {
-    return report("not_a_repository", directory, "Path does not exist");
-  }
+  const std::string directory(directory_without_slashes(git.directory()));
+  if (is_missing(directory)) return report("not_a_repository", directory, "Path does not exist");
   const Output top = git.run({"rev-parse", "--show-toplevel"});
-  const auto around = nearest_repository(std::filesystem::canonical(git.directory()));
-  if (const auto strange = around ? strange_part(*around) : std::nullopt) {
-    // Looks pass over one that lies in the project, but the user's own commands don't.
-    return report("trust_required", strange->native(),
-                  top.status.success() ? Json() : Json(git_complaint(top)),
-                  manual_trust_command(strange->native()));
+  const std::string detail = top.status.success() ? "" : git_complaint(top);
+  std::optional<std::string> refused;
+  if (is_ownership_refusal(detail)) {
+    refused = classify_command_failure(directory, detail).about;
+  } else {
+    // Looks pass over a submodule, but the user's own commands don't.
+    attempt("git", "A submodule in " + directory + " may be a stranger's",
+            [&] { refused = strange_part(directory); });
   }
-  if (top.status.success()) {
-    if (const auto path = normalize_reported_path(top.text)) return report("trusted", path);
-    throw Failure("git rev-parse --show-toplevel reported success without naming a repository");
+  if (refused) {
+    return report("trust_required", refused, detail.empty() ? Json() : Json(detail),
+                  manual_trust_command(*refused));
   }
+  if (top.status.success()) return report("trusted", top.text.substr(0, top.text.size() - 1));
   // One without a working tree has no top.
   const Output bare = git.run({"rev-parse", "--is-bare-repository"});
   if (bare.status.success() && trim(bare.text) == "true") return report("trusted", directory);
-  const std::string detail = git_complaint(top);
-  if (is_ownership_refusal(detail)) {
-    const auto named = reported_repository_path(detail);
-    const auto& path = named ? named : directory;
-    return report("trust_required", path, detail,
-                  manual_trust_command(path.value_or(git.directory())));
-  }
   if (is_missing_repository_message(detail)) return report("not_a_repository", directory, detail);
   throw Failure("Failed to inspect Git repository trust: " + detail);
 }
@@ -89,7 +72,7 @@ Json trust_repository(const PanelGit& git) {
   }
   const std::string path(report["repositoryPath"].text().value_or(""));
   if (path.empty()) throw Failure("Repository path cannot be empty");
-  if (!trust(git.directory())) {
+  if (!trust(path)) {
     throw Failure("The \".git\" there leads to the repository of another folder: " + path);
   }
   // Else git reads all that was unpacked or copied anew, each time that somebody looks.
@@ -97,9 +80,8 @@ Json trust_repository(const PanelGit& git) {
     git.run({"update-index", "-q", "--refresh"}, {.changes = true});
   });
   report = trust_report(git);
-  const auto tree = git.tree_around();
   // Another one may lie in there, and is asked about by itself.
-  if (report["state"] == "trusted" || (tree && strange_part(*tree))) return outcome();
+  if (report["state"] == "trusted" || report["repositoryPath"] != path) return outcome();
 
   // It belongs to somebody else, so git itself refuses it.
   if (is_pattern(path)) {
@@ -113,9 +95,8 @@ Json trust_repository(const PanelGit& git) {
   if (path.ends_with("/.git")) candidates.push_back(path.substr(0, path.size() - 5));
 
   const PanelGit settings(std::filesystem::temp_directory_path());
-  const auto present = trusted_entries(settings);
   for (const std::string& entry : candidates) {
-    if (std::ranges::find(present, entry) == present.end()) {
+    if (!is_listed_as_safe(entry)) {
       settings.text("Failed to trust Git repository",
                     {"config", "--global", "--add", "safe.directory", entry}, {.changes = true});
       added.emplace_back(entry);

@@ -13,6 +13,7 @@
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
 #include "changes/review/staged.h"
@@ -26,7 +27,7 @@ class CommittedEdits::Tree {
  public:
   explicit Tree(const fs::path& top) : top_(top) {
     const auto git = top.empty() ? std::nullopt : git_directories(top);
-    const std::string log = git ? read_file(git->own / "logs/HEAD").value_or("") : "";
+    const std::string log = git ? readable_file(git->own / "logs/HEAD").value_or("") : "";
     // "{old} {new} Jo <jo@example.com> 1700000000 +0100\tcommit: Message"
     for (std::string_view line : split_lines(log)) {
       std::string_view step = take_until('\t', line);
@@ -111,16 +112,23 @@ class CommittedEdits::Tree {
 
 namespace {
 
+// What files held before edits, with that of them which is committed.
+using Begun = std::map<const OperationRecord*, FileState>;
+
 // Leaves those of a file's edits that the commit has as a whole: what the user has left out is
 // still to be looked at. Where two have changed the same lines the later one tells.
 void keep_committed(const OpenReview& review, std::vector<const OperationRecord*>& edits,
-                    const FileState& text) {
+                    const FileState& text, Begun& begun) {
   bool is_committed = false;
   for (std::size_t at = edits.size(); at-- > 0;) {
     const FileMutation edit = review.mutation(*edits[at]),
                        again{edit.path, edit.after, edit.before};
-    if (const auto is_in = has_any(text, {&edit, 1})) {
-      is_committed = *is_in && has_any(text, {&again, 1}) != true;
+    if (const auto rest = without(text, {&edit, 1})) {
+      const bool is_in = !has_same_content(*rest, text);
+      is_committed = is_in && has_any(text, {&again, 1}) != true;
+      const FileMutation hunks{edit.path, text, *rest};
+      const auto with_hunks = is_in ? without(edit.before, {&hunks, 1}) : std::nullopt;
+      if (with_hunks && !is_committed) begun.emplace(edits[at], *with_hunks);
     }
     if (!is_committed) edits.erase(edits.begin() + static_cast<std::ptrdiff_t>(at));
   }
@@ -133,6 +141,7 @@ bool CommittedEdits::accept_in(OpenReview& review) {
   bool is_done = true;
   attempt("changes", "What was committed stays up for review", [&] {
     EditsOfSessions committed;
+    std::map<std::string, Begun> begun;  // by sessions
     std::vector<Json> told;
     for (const auto& [session, its] : review.index().sessions) {
       const auto files_of = review.files_of_edits(session);
@@ -148,7 +157,8 @@ bool CommittedEdits::accept_in(OpenReview& review) {
           return !tree->has_changed(place, std::min(it->time_ms(), since_));
         });
         if (edits.empty()) continue;
-        if (const auto text = tree->other_text(place)) keep_committed(review, edits, *text);
+        if (const auto text = tree->other_text(place))
+          keep_committed(review, edits, *text, begun[session]);
         for (const OperationRecord* it : edits) {
           committed[session].insert(it->operation_id);
           told.push_back({{"session_id", session},
@@ -159,7 +169,17 @@ bool CommittedEdits::accept_in(OpenReview& review) {
     }
     is_done =
         std::ranges::none_of(trees_, [](const auto& it) { return it.second->has_questions(); });
-    if (!is_done || committed.empty()) return;
+    if (!is_done) return;
+    for (const auto& [session, edits] : begun) {
+      for (const auto& [edit, before] : edits) {
+        auto& operations = review.edit(session).operations;
+        OperationRecord& it = operations[edit - operations.data()];
+        it.before = review.keep(before);
+        count_lines(it, before, review.state(it.after));
+      }
+    }
+    review.save();
+    if (committed.empty()) return;
     accept_edits(review, committed);
     accepted_ = std::move(committed);
     for (Json& it : told) events_.emit("operation_accepted", std::move(it));

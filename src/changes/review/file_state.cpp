@@ -19,6 +19,7 @@
 #include "base/files/replace_checked.h"
 #include "base/files/take_place.h"
 #include "base/files/unfinished_path.h"
+#include "base/text/line_ends.h"
 #include "base/text/merge_lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "workspaces/files/save_file.h"
@@ -88,6 +89,26 @@ void put_there(const RemoteHost& machine, const fs::path& place, const FileState
   machine.write(place, *wanted.content,
                 expected.exists ? sha256_hex(expected.content.value_or("")) : "");
   if (wanted.mode && wanted.mode != expected.mode) machine.set_mode(place, *wanted.mode);
+}
+
+// The same edit of a file whose lines end in another way by now, as by the editor of its user.
+FileMutation with_line_ends_of(const std::string& now, FileMutation edit) {
+  const auto as_on_windows = [](std::string_view text) {
+    std::string all;
+    for (const char it : with_line_feeds(text)) all.append(it == '\n' ? "\r" : "") += it;
+    return all;
+  };
+  std::string& left = *edit.after.content;
+  const bool is_plain = with_line_feeds(now) == now;
+  const bool is_other = is_plain ? with_line_feeds(left) != left
+                                 : with_line_feeds(left) == left && as_on_windows(now) == now;
+  const bool is_ended = now.ends_with('\n') && !left.ends_with('\n');
+  for (auto* const text : {&edit.before.content, &edit.after.content}) {
+    if (!*text || (*text)->empty()) continue;
+    if (is_ended && !(*text)->ends_with('\n')) **text += '\n';
+    if (is_other) *text = is_plain ? with_line_feeds(**text) : as_on_windows(**text);
+  }
+  return edit;
 }
 
 }  // namespace
@@ -247,7 +268,9 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
     return now;
   }
   for (std::size_t at = edits.size(); at-- > 0;) {
-    const auto& [path, before, after] = edits[at];
+    const bool is_text = now.content && edits[at].after.content;
+    const auto [path, before, after] =
+        is_text ? with_line_ends_of(*now.content, edits[at]) : edits[at];
     if (has_same_content(now, before) || has_same_content(before, after)) continue;
     if (has_same_content(now, after)) {
       const auto mode = now.exists && !now.link ? now.mode : before.mode;

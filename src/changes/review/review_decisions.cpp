@@ -127,6 +127,21 @@ struct GoingBack {
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
 
+// Edits of a session that go, and what is known of them.
+struct Rejection {
+  OpenReview& review;
+  SessionEdits& session;
+  std::unique_ptr<const RemoteHost> machine = review.machine();
+  TurnSteps noted = TurnSteps::read(review.directory(), session.session_id);
+  UndoScope scope = {session.session_id, review.index().workspace_path,
+                     review.index().connection_id};
+  std::vector<TurnSteps> steps = {};  // of everybody, since the first of the edits
+  std::set<std::string> turns = {};   // that have made them
+  Files files = {};
+
+  fs::path kept() const { return review.undos().directory_of(scope.session_id, scope.id); }
+};
+
 // What a command of the session has left in a file, or whoever was at work beside it. Null for
 // other edits, and where no step is known: a tool may have left several files at the same moment,
 // and they may have other names now. What a command has removed comes back all the same.
@@ -163,14 +178,14 @@ bool may_be_of_others(const TurnStep& left, const std::string& session_id, const
 
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
 // can look at it.
-std::string plan(GoingBack& file, const fs::path& place, const OpenReview& review,
-                 const RemoteHost* machine, const Files& files,
-                 const std::vector<TurnSteps>& steps) {
+std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
+  const OpenReview& review = all.review;
+  const RemoteHost* const machine = all.machine.get();
   const std::string& root = review.index().workspace_path;
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
-    const TurnStep* const left = machine ? nullptr : left_by_command(*it, review, steps);
-    if (left && may_be_of_others(*left, it->session_id, review, steps)) {
+    const TurnStep* const left = machine ? nullptr : left_by_command(*it, review, all.steps);
+    if (left && may_be_of_others(*left, it->session_id, review, all.steps)) {
       file.is_unclear = true;
       continue;
     }
@@ -178,7 +193,7 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
     file.edits.push_back(review.mutation(*it));
     // What was moved away from a place that gets its own file back isn't to be there twice.
     const auto& old = it->moved_from;
-    if (old && place != *old && files.contains(*old)) file.edits.back().before = {};
+    if (old && place != *old && all.files.contains(*old)) file.edits.back().before = {};
   }
   file.is_moved = !file.names.contains(place) || file.names.size() > 1;
   file.path = file.is_moved ? place.native() : file.records.front()->file_path;
@@ -223,36 +238,39 @@ void leave_to_branches(Files& files) {
   }
 }
 
-using Indexes = std::map<fs::path, Index>;  // by the trees
+using Indexes = std::map<fs::path, std::optional<Index>>;  // nothing where git can't tell
 
 // Files stay in which a merge has met a conflict since the edits: without these the work of the
 // other side would be gone as well, and what is left would pass for settled. Gives the indexes of
-// all of them.
+// all their trees.
 Indexes leave_conflicts(Files& files) {
   Indexes indexes;
   for (auto& [place, file] : files) {
     const fs::path top = top_of(place);
     if (top.empty()) continue;
-    attempt("changes", "Nobody knows which files are in conflict", [&] {
-      const Index& index = indexes.try_emplace(top, top).first->second;
-      if (index.of(place.lexically_relative(top).native()) != CheckpointFileRecord::kConflict ||
-          (!file.edits.empty() && has_marks(file.edits.front().before.content.value_or("")))) {
-        return;
-      }
+    const auto [known, is_new] = indexes.try_emplace(top);
+    auto& index = known->second;
+    if (is_new) {
+      attempt("changes", "Nobody knows which files are in conflict", [&] { index.emplace(top); });
+    }
+    if (index &&
+        index->of(place.lexically_relative(top).native()) == CheckpointFileRecord::kConflict &&
+        (file.edits.empty() || !has_marks(file.edits.front().before.content.value_or("")))) {
       file.stays = fill_in("File '{}' is in conflict in Git. Settle that first", place.string());
-    });
+    }
   }
   return indexes;
 }
 
 // Gives the files what they are to hold, but for those that somebody has just changed. What has
 // gone back is to be noted, whoever stops waiting: the shield is up from then on.
-void take_back(Files& files, const OpenReview& review, const RemoteHost* machine,
-               const UndoScope& scope, std::optional<CancelShield>& shield) {
+void take_back(Rejection& all, std::optional<CancelShield>& shield) {
+  const OpenReview& review = all.review;
+  const RemoteHost* const machine = all.machine.get();
   std::vector<Files::value_type*> going;
   std::vector<fs::path> folders, moved;
   std::set<fs::path> names;
-  for (auto& it : files) {
+  for (auto& it : all.files) {
     const auto& [place, file] = it;
     if (!file.stays.empty()) continue;
     going.push_back(&it);
@@ -264,15 +282,14 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
   if (going.empty()) return;
   const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
   shield.emplace();
-  const auto kept = review.undos().begin(scope);
+  const auto kept = review.undos().begin(all.scope);
   for (auto* const it : going) {
     auto& [place, file] = *it;
     file.present = kept->keep(place, file.present, file.wanted,
                               file.is_moved ? file.names : std::set<fs::path>());
   }
-  keep_records(review, scope.session_id, names,
-               review.undos().directory_of(scope.session_id, scope.id));
-  begin_half(review, scope.session_id, scope.id);
+  keep_records(review, all.scope.session_id, names, all.kept());
+  begin_half(review, all.scope.session_id, all.scope.id);
   kept->save();
   // Where others have moved a file the session's steps don't know it. What happens there is on
   // record as the user's writing.
@@ -287,7 +304,7 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
         wanted.exists ? "Failed to write file '{}'" : "Failed to remove file '{}'";
     try {
       const bool is_done = or_os_error(fill_in(what, place.string()), [&] {
-        return put(machine, scope.root, place, wanted, present);
+        return put(machine, all.scope.root, place, wanted, present);
       });
       if (!is_done) file.stays = changed(file.path);
     } catch (const Failure& failure) {
@@ -298,24 +315,17 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
   if (std::ranges::all_of(going, stays)) kept->forget();
 }
 
-// Files get the same treatment in the index as on the disk. What commands of these turns have
-// staged of others isn't staged any more either, once nothing of a turn is up for review. Gives
-// what the user has to hear of that.
-std::vector<std::string> unstage_edits(const Files& files, Indexes indexes,
-                                       const OpenReview& review, const SessionEdits& session,
-                                       const TurnSteps& noted, const std::vector<TurnSteps>& steps,
-                                       const std::vector<std::string>& turns,
-                                       const std::string& undo_id) {
+// What goes of each file, by the trees, and by all names by which an index may have it.
+std::map<fs::path, EditsOfFiles> edits_by_tree(const Rejection& all) {
   std::map<fs::path, std::vector<FileMutation>> taken;
-  for (const auto& [place, it] : files) {
+  for (const auto& [place, it] : all.files) {
     std::vector<FileMutation> edits = it.edits;
     const FileState& last = edits.back().after;
     if (last.exists && !it.present.exists) edits.push_back({it.path, last, {}});  // by somebody
     for (const fs::path& name : it.names) taken.try_emplace(name, edits);
     taken.insert_or_assign(place, std::move(edits));
   }
-  // The index may have it by an earlier name still.
-  for (const TurnStep& it : noted.steps | std::views::reverse) {
+  for (const TurnStep& it : all.noted.steps | std::views::reverse) {
     const auto now = it.moved_from.empty() ? taken.end() : taken.find(*it.file_path);
     if (now != taken.end()) taken.emplace(it.moved_from, now->second);
   }
@@ -324,31 +334,80 @@ std::vector<std::string> unstage_edits(const Files& files, Indexes indexes,
     const fs::path top = top_of(place);
     if (!top.empty()) trees[top].emplace(place.lexically_relative(top), edits);
   }
+  return trees;
+}
+
+// What a working tree was like when these turns began, and since. Empty unless that is known of
+// each.
+std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::path& top) {
+  const CheckpointStore* const checkpoints = all.review.checkpoints();
+  const std::string& session = all.session.session_id;
+  std::vector<CheckpointSnapshot> moments;
+  if (!checkpoints) return moments;
+  std::uint64_t begin = now_ms();
+  for (const std::string& turn : all.turns) {
+    auto then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::before_turn);
+    if (!then || then->workspace_path != top) return {};
+    begin = std::min(begin, then->captured_at_ms);
+    moments.push_back(*std::move(then));
+    then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::after_turn);
+    if (then && then->workspace_path == top) moments.push_back(*std::move(then));
+  }
+  for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session)) {
+    const bool is_meant = it.workspace_path == top && it.captured_at_ms > begin;
+    if (is_meant) moments.push_back(std::move(it.snapshot));
+  }
+  std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
+  return moments;
+}
+
+// Files get the same treatment in the index as on the disk. What commands of these turns have
+// staged of others isn't staged any more either, once nothing of a turn is up for review. Gives
+// what the user has to hear of that.
+std::vector<std::string> unstage_edits(const Rejection& all, const Indexes& indexes) {
   std::set<std::string> open_turns;
-  for (const OperationRecord& it : session.operations) open_turns.insert(it.turn_id.value_or(""));
+  for (const OperationRecord& it : all.session.operations) {
+    open_turns.insert(it.turn_id.value_or(""));
+  }
   std::set<std::pair<std::string, fs::path>> left;  // what the turns have edited, and stays
-  for (const TurnStep& it : noted.steps) {
+  for (const TurnStep& it : all.noted.steps) {
     if (it.file_path && !it.is_gone) {
-      left.emplace(it.turn_id.value_or(""), review.place_of(*it.file_path));
+      left.emplace(it.turn_id.value_or(""), all.review.place_of(*it.file_path));
     }
   }
   std::vector<std::string> remarks;
-  for (auto& [top, edits] : trees) {
+  for (auto& [top, edits] : edits_by_tree(all)) {
+    std::vector<Stager> stagers;
+    for (const TurnSteps& its : all.steps) {
+      const bool is_own = its.session_id == all.session.session_id;
+      for (const TurnStep& it : its.steps) {
+        if (it.file_path) {
+          const fs::path place = all.review.place_of(*it.file_path);
+          if (!is_own && it.is_claim()) stagers.push_back({{it.begun_at_ms, it.end(), place}});
+          continue;
+        }
+        const std::string turn = it.turn_id.value_or("");
+        stagers.push_back({{it.begun_at_ms, it.end(), it.directory.value_or("")}});
+        if (!is_own || !all.turns.contains(turn)) continue;
+        stagers.back().goes = [&, turn](const std::string& path) {
+          return !left.contains({turn, top / path}) &&
+                 (edits.contains(path) || !open_turns.contains(turn));
+        };
+      }
+    }
     std::set<std::string> unclear;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
       const auto known = indexes.find(top);
-      const Index index = known != indexes.end() && known->second.is_current()
-                              ? std::move(known->second)
-                              : Index(top);
-      // Of what a command has unstaged only the edited files go back.
-      const auto is_meant = [&](const std::string& turn, const std::string& path) {
-        return !left.contains({turn, top / path}) &&
-               (edits.contains(path) || (!index.of(path).empty() && !open_turns.contains(turn)));
-      };
-      Staged before =
-          staged_before(review, session.session_id, turns, steps, index, is_meant, edits);
-      unclear = unstage(index, edits, std::move(before),
-                        review.undos().directory_of(session.session_id, undo_id));
+      const bool is_known = known != indexes.end() && known->second && known->second->is_current();
+      const Index index = is_known ? *known->second : Index(top);
+      StagedThen then = staged_then(index, moments_since(all, top), stagers, edits);
+      for (const std::string& it : then.lost) {
+        remarks.push_back(
+            fill_in("What you had staged of file '{}' was lost by a command. Going back to before "
+                    "that turn brings it back",
+                    (top / it).string()));
+      }
+      unclear = unstage(index, edits, std::move(then.files), all.kept());
     });
     if (!is_done) {  // somebody else may be at work in the index
       for (const auto& [path, gone] : edits) unclear.insert(path);
@@ -407,45 +466,44 @@ using LaterEdits = std::map<std::string, FileMutation>;
 
 // A rejection is a step of its own, and nobody's turn: who goes back later leaves it to the user.
 // Where lines of an edit stay it's still the doing of its turn.
-void note_taken_back(TurnSteps& noted, const OpenReview& review, const Files& files,
-                     std::uint64_t begun_at_ms) {
+void note_taken_back(Rejection& all, std::uint64_t begun_at_ms) {
+  const OpenReview& review = all.review;
   std::set<std::pair<std::uint64_t, fs::path>> gone;
-  for (const auto& [place, file] : files) {
+  for (const auto& [place, file] : all.files) {
     for (const OperationRecord* it : file.records) {
       if (!file.has_collisions) gone.emplace(it->time_ms(), review.place_of(it->file_path));
     }
   }
-  for (TurnStep& it : noted.steps) {
+  for (TurnStep& it : all.noted.steps) {
     it.is_gone |= it.file_path && gone.contains({it.ended_at_ms, review.place_of(*it.file_path)});
   }
-  for (const auto& [place, file] : files) {
-    noted.add({.turn_index = file.records.back()->turn_index,
-               .begun_at_ms = begun_at_ms,
-               .ended_at_ms = now_ms(),
-               .file_path = file.path,
-               .found_at_ms = file.present.changed_at_ms,
-               .before = digest_of(file.present),
-               .after = digest_of(file.wanted),
-               .identity = file_identity(place),
-               .is_gone = true});
+  for (const auto& [place, file] : all.files) {
+    all.noted.add({.turn_index = file.records.back()->turn_index,
+                   .begun_at_ms = begun_at_ms,
+                   .ended_at_ms = now_ms(),
+                   .file_path = file.path,
+                   .found_at_ms = file.present.changed_at_ms,
+                   .before = digest_of(file.present),
+                   .after = digest_of(file.wanted),
+                   .identity = file_identity(place),
+                   .is_gone = true});
   }
-  if (!files.empty()) noted.save(review.directory());
+  if (!all.files.empty()) all.noted.save(review.directory());
 }
 
 // Parks again what commands had taken from the stash whose edits were taken back.
-void park_again(const TurnSteps& noted, const OpenReview& review, const Files& files,
-                Rejected& rejected) {
-  if (review.index().connection_id) return;
+void park_again(const Rejection& all, Rejected& rejected) {
+  if (all.machine) return;
   std::set<std::optional<std::string>> turns;
-  for (const auto& [place, file] : files) {
+  for (const auto& [place, file] : all.files) {
     for (const OperationRecord* it : file.records) {
       if (may_change_unseen(effect_of(it->tool_name))) turns.insert(it->turn_id);
     }
   }
   if (turns.empty()) return;
-  const Parked taken =
-      taken_from_stash(noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
-  const fs::path workspace = review.index().workspace_path;
+  const Parked taken = taken_from_stash(
+      all.noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
+  const fs::path workspace = all.scope.root;
   Parked parked;
   attempt("changes", "What was parked isn't so again",
           [&] { parked = brask::park_again(workspace, taken); });  // the remarks say what to do
@@ -453,8 +511,7 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
     rejected.remarks.push_back(entry + ": " + reason);
   }
   attempt("changes", "Can't note what is parked again", [&] {
-    note_parked_again(review.undos().directory_of(noted.session_id, rejected.undo_id), workspace,
-                      parked);
+    note_parked_again(all.kept(), workspace, parked);
   });  // whoever takes this back finds it parked still
 }
 
@@ -473,20 +530,20 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     const auto now = moved.find(place);
     return now == moved.end() ? place : now->second;
   };
-  Files files;
-  for (const OperationRecord* it : edits) files[place_now(*it)].records.push_back(it);
-  const auto machine = review.machine();
-  const std::uint64_t begun_at_ms = now_ms();
-  auto noted = TurnSteps::read(review.directory(), session.session_id);
-  // The command that has made the first of them may have begun long before.
-  const auto first = std::ranges::find(noted.steps, edits.front()->turn_id, &TurnStep::turn_id);
-  const auto steps = review.steps_since(first == noted.steps.end() ? edits.front()->time_ms()
-                                                                   : first->begun_at_ms);
-  for (auto& [place, it] : files) {
-    it.stays = plan(it, place, review, machine.get(), files, steps);
+  Rejection all{review, session};
+  Files& files = all.files;
+  for (const OperationRecord* it : edits) {
+    files[place_now(*it)].records.push_back(it);
+    all.turns.insert(it->turn_id.value_or(""));
   }
+  const std::uint64_t begun_at_ms = now_ms();
+  // The command that has made the first of them may have begun long before.
+  const auto first = std::ranges::find(all.noted.steps, edits.front()->turn_id, &TurnStep::turn_id);
+  all.steps = review.steps_since(first == all.noted.steps.end() ? edits.front()->time_ms()
+                                                                : first->begun_at_ms);
+  for (auto& [place, it] : files) it.stays = plan(it, place, all);
   Indexes indexes;
-  if (!machine) {
+  if (!all.machine) {
     leave_to_branches(files);
     indexes = leave_conflicts(files);
   }
@@ -501,10 +558,8 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
       }
     }
   }
-  const UndoScope scope{session.session_id, review.index().workspace_path,
-                        review.index().connection_id};
   std::optional<CancelShield> shield;
-  take_back(files, review, machine.get(), scope, shield);
+  take_back(all, shield);
 
   Rejected rejected;
   for (const auto& [place, it] : files) {
@@ -513,7 +568,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   std::erase_if(files, [](const auto& it) { return !it.second.stays.empty(); });
   for (const auto& [place, it] : files) rejected.files.push_back(it.path);
   std::ranges::sort(rejected.files);
-  if (!files.empty()) rejected.undo_id = scope.id;
+  if (!files.empty()) rejected.undo_id = all.scope.id;
   std::vector<ChangeBeside> beside;
   for (const auto& [place, file] : files) {
     const std::size_t said = rejected.remarks.size();
@@ -531,21 +586,17 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
   std::vector<ToolSpan> tools;
-  for (const TurnStep& it : noted.steps) {
+  for (const TurnStep& it : all.noted.steps) {
     if (!it.file_path) tools.push_back(it.span());
   }
   rejected.perhaps_his = perhaps_his(beside, tools);
-  note_taken_back(noted, review, files, begun_at_ms);
-  park_again(noted, review, files, rejected);
-  std::vector<std::string> turns;
-  for (const OperationRecord* it : edits) add_once(turns, it->turn_id.value_or(""));
+  note_taken_back(all, begun_at_ms);
+  park_again(all, rejected);
   forget(review, session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
   });
-  if (!machine && !files.empty()) {
-    std::ranges::move(
-        unstage_edits(files, std::move(indexes), review, session, noted, steps, turns, scope.id),
-        std::back_inserter(rejected.remarks));
+  if (!all.machine && !files.empty()) {
+    std::ranges::move(unstage_edits(all, indexes), std::back_inserter(rejected.remarks));
   }
   for (OperationRecord& it : session.operations) {
     const auto known = later.find(it.operation_id);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files/change_time.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -9,13 +10,11 @@
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "base/text/trim.h"
-#include "changes/checkpoints/checkpoint_store.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
-#include "changes/review/review_store.h"
-#include "changes/review/turn_steps.h"
 
 namespace brask {
 
@@ -138,25 +137,46 @@ FileState state_of(std::string_view entry, const std::optional<std::string_view>
   return state;
 }
 
-// The index at a moment of a turn.
-struct StagedThen {
-  std::string turn;
-  CheckpointSnapshot snapshot;
-  Staged staged = {};
-  std::set<std::string> apart = {};  // files that had another text
-
-  StagedThen(std::string turn_id, CheckpointSnapshot then)
-      : turn(std::move(turn_id)), snapshot(std::move(then)) {
-    for (const CheckpointFileRecord& it : snapshot.files) {
-      if (!it.in_index().empty()) staged.emplace(it.path, it.in_index());
-      if (it.staged && staged_id(it) != it.blob_oid.value_or("")) apart.insert(it.path);
-    }
-  }
-};
-
 std::string entry_in(const Staged& staged, std::string_view path) {
   const auto found = staged.find(path);
   return found == staged.end() ? "" : found->second;
+}
+
+// The files that commits have changed since.
+FilePaths committed_since(const CheckpointSnapshot& then, const Index& index) {
+  FilePaths files;
+  if (!then.git_head || then.git_head == index.head) return files;
+  const std::string names = git_bytes(
+      index.top,
+      {"diff-tree", "-r", "-z", "--name-only", "--no-renames", *then.git_head, index.head, "--"});
+  for (const std::string_view path : split_records(names)) files.emplace(path);
+  return files;
+}
+
+FilePaths changed_files(const fs::path& top) {
+  const std::string names =
+      git_bytes(top, {"ls-files", "-z", "--modified", "--others", "--exclude-standard"});
+  const auto records = split_records(names);
+  return {records.begin(), records.end()};
+}
+
+// Gives the project's git those texts that it has forgotten. The index stays as it is.
+void give_back_texts(const Index& index, const std::string& store, const Staged& wanted) {
+  std::string all, stream;
+  for (const auto& [path, entry] : wanted) {
+    if (has_text(entry)) all.append(id_of(entry)) += '\n';
+  }
+  if (all.empty()) return;
+  const auto ids = forgotten(index.top, all);
+  if (ids.empty()) return;
+  const Blobs texts(store, {ids.begin(), ids.end()});
+  for (const auto& text : texts.texts()) {
+    if (!text) continue;
+    stream += "blob\n";
+    add_data(stream, *text);
+  }
+  git_in(index.top, {"fast-import", "--quiet", "--done"},
+         {.changes = true, .input = stream + "done\n"});
 }
 
 }  // namespace
@@ -204,74 +224,88 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
 
 std::string Index::of(std::string_view path) const { return entry_in(staged, path); }
 
-Staged staged_before(const OpenReview& review, const std::string& session_id,
-                     const std::vector<std::string>& turns, const std::vector<TurnSteps>& steps,
-                     const Index& index, const MeantStaging& is_meant, EditsOfFiles& edits) {
-  Staged before;
-  const CheckpointStore* const checkpoints = review.checkpoints();
-  if (!checkpoints) return before;
-  std::vector<StagedThen> moments;
-  const auto add = [&](const std::string& turn, CheckpointSnapshot then) {
-    if (then.workspace_path == index.top) moments.emplace_back(turn, std::move(then));
-  };
-  for (const std::string& turn : turns) {
-    for (const auto boundary :
-         {TurnCheckpointBoundary::before_turn, TurnCheckpointBoundary::after_turn}) {
-      auto then = checkpoints->at_turn(session_id, turn, boundary);
-      if (!then) break;
-      add(turn, *std::move(then));
-    }
-  }
-  const auto is_same = [&](const StagedThen& it) { return it.staged == index.staged; };
-  if (!std::ranges::all_of(moments, is_same)) {
-    for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session_id)) {
-      if (std::ranges::count(turns, it.turn_id) > 0) add(it.turn_id, std::move(it.snapshot));
-    }
-  }
-  std::ranges::stable_sort(moments, {},
-                           [](const StagedThen& it) { return it.snapshot.captured_at_ms; });
-
-  const auto ran_alone = [&](const fs::path& file, std::uint64_t from, std::uint64_t to) {
-    const auto ran = [&](const TurnStep& it) { return it.may_have_written(file, from, to); };
-    return review.steps_of_others(steps, session_id, file, from, to).empty() &&
-           std::ranges::all_of(steps, [&](const TurnSteps& it) {
-             return std::ranges::any_of(it.steps, ran) == (it.session_id == session_id);
-           });
-  };
+StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
+                       const std::vector<Stager>& stagers, EditsOfFiles& edits) {
+  StagedThen then;
+  if (moments.empty()) return then;
+  std::vector<std::map<std::string_view, const CheckpointFileRecord*>> seen;  // null if left out
   std::set<std::string> paths;
-  for (const StagedThen& moment : moments) {
-    for (const auto& [path, entry] : moment.staged) paths.insert(path);
-  }
-  std::vector<std::set<fs::path>> again(moments.size());  // what is staged as it was at each
-  for (const std::string& path : paths) {
-    std::string now = index.of(path);
-    // Somebody may have staged the same again since.
-    const bool is_others = std::ranges::any_of(
-        review.steps_of_others(steps, session_id, index.top / path,
-                               moments.back().snapshot.captured_at_ms),
-        [](const TurnStep& it) { return it.after == it.before && !it.after.empty(); });
-    for (std::size_t at = is_others ? 0 : moments.size() - 1; at > 0; --at) {
-      const StagedThen &then = moments[at], &earlier = moments[at - 1];
-      if (entry_in(then.staged, path) != now) break;
-      std::string entry = entry_in(earlier.staged, path);
-      if (entry == now) continue;
-      if (then.turn != earlier.turn || !is_meant(then.turn, path) || then.apart.contains(path) ||
-          (!entry.empty() && earlier.snapshot.git_head != index.head) ||
-          !ran_alone(index.top / path, earlier.snapshot.captured_at_ms,
-                     then.snapshot.whole_until())) {
-        break;
-      }
-      if (!entry.empty()) again[at - 1].insert(index.top / path);
-      now = before[path] = std::move(entry);
+  for (const CheckpointSnapshot& moment : moments) {
+    auto& files = seen.emplace_back();
+    for (const CheckpointFileRecord& it : moment.files) {
+      files.emplace(it.path, &it);
+      if (!it.in_index().empty()) paths.insert(it.path);
     }
-    const bool is_older =
-        moments.front().turn == turns.front() && entry_in(moments.front().staged, path) == now;
-    if (is_older && edits.contains(path)) edits[path].clear();
+    for (const CheckpointOmission& it : moment.omissions) files.emplace(it.path, nullptr);
   }
-  for (std::size_t at = 0; at < again.size(); ++at) {
-    if (!again[at].empty()) give_back_staged(moments[at].snapshot, again[at]);
+  std::map<std::string_view, int> texts;  // in how many files
+  for (const auto& [path, entry] : index.staged) {
+    ++texts[id_of(entry)];
+    paths.insert(path);
   }
-  return before;
+  const fs::path top = without_links(index.top), objects = git_directories(index.top)->shared;
+  const FilePaths committed = committed_since(moments.front(), index);
+  std::optional<FilePaths> changed;  // files that aren't as committed
+  for (const std::string& path : paths) {
+    const fs::path place = top / path;
+    const std::string now = index.of(path);
+    // When others have staged it last, if anything tells: git notes when somebody needs a text.
+    std::uint64_t others_at = has_text(now) && texts[id_of(now)] == 1
+                                  ? change_time(object_file(objects, std::string(id_of(now))))
+                                  : 0;
+    for (const Stager& it : stagers) {
+      if (it.goes && it.when.on(place, others_at, others_at) && it.goes(path)) others_at = 0;
+    }
+    for (const Stager& it : stagers) {
+      if (!it.goes && it.when.folder == place) others_at = std::max(others_at, it.when.end);
+    }
+    std::string entry = now;
+    const CheckpointFileRecord* file = nullptr;  // as it was when the index had that
+    bool is_lost = false;                        // the file, too, was as committed then
+    std::size_t next = moments.size();           // since then at the latest
+    for (std::size_t at = next; at-- > 0;) {
+      const auto known = seen[at].find(path);
+      const bool is_known = known != seen[at].end();
+      if (is_known && !known->second) continue;
+      std::string earlier = is_known ? known->second->in_index() : "";
+      if (earlier != entry) {
+        const bool is_last = next == moments.size();
+        const std::uint64_t begin = moments[at].captured_at_ms + kClockTick + 1;
+        const std::uint64_t end =
+            is_last ? now_ms() : moments[next].captured_at_ms - kClockTick - 1;
+        if (others_at > moments[at].whole_until()) break;
+        bool is_theirs = false, is_others = false;
+        for (const Stager& it : stagers) {
+          if (it.when.on(place, begin, end))
+            (it.goes && it.goes(path) ? is_theirs : is_others) = true;
+        }
+        if (is_theirs && is_others && entry == now && !now.empty()) then.unclear.insert(path);
+        if (!is_theirs || is_others) break;
+        entry = std::move(earlier);
+        file = is_known ? known->second : nullptr;
+        is_lost = !is_last && !seen[next].contains(path);
+      }
+      next = at;
+    }
+    const auto gone = edits.find(path);
+    if (next == 0 && gone != edits.end()) gone->second.clear();
+    // No commit goes back, and a file that stays in conflict isn't settled.
+    const bool stays = now.empty() ? committed.contains(path)
+                                   : now == CheckpointFileRecord::kConflict && gone == edits.end();
+    if (entry == now || stays) continue;
+    if (now.empty()) {
+      if (!changed) changed = changed_files(index.top);
+      // What the file hasn't got any more is put away since, as by "git stash".
+      const bool has_it = has_text(entry)
+                              ? changed->contains(path) && (!is_lost || gone != edits.end())
+                              : !file->deleted || !is_there(place);
+      if (!has_it && is_lost) then.lost.insert(path);
+      if (!has_it) continue;
+    }
+    then.files.emplace(path, std::move(entry));
+  }
+  if (moments.front().store) give_back_texts(index, *moments.front().store, then.files);
+  return then;
 }
 
 std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Staged before,

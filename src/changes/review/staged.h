@@ -16,11 +16,10 @@
 
 #include "agent/tool.h"
 #include "base/files/json_file.h"
+#include "changes/checkpoints/checkpoint_records.h"
+#include "changes/review/turn_steps.h"
 
 namespace brask {
-
-class OpenReview;
-struct TurnSteps;
 
 // What "HEAD" names; nothing before the first commit. Throws std::system_error when there is no
 // git.
@@ -54,14 +53,28 @@ struct Index {
 
 using EditsOfFiles = std::map<std::string, std::vector<FileMutation>, std::less<>>;
 
-// What the index had of files before commands of turns have staged something else of them, as by
-// "git add -A", or nothing, where `is_meant` says so. What others have staged stays, and so does a
-// text that the file hasn't got. `steps` are those of everybody. Forgets those edits that can't be
-// in there, since it was staged before the turns began.
-using MeantStaging = std::function<bool(const std::string& turn, const std::string& path)>;
-Staged staged_before(const OpenReview& review, const std::string& session_id,
-                     const std::vector<std::string>& turns, const std::vector<TurnSteps>& steps,
-                     const Index& index, const MeantStaging& is_meant, EditsOfFiles& edits);
+// Who may have staged any file meanwhile, or one in a folder; or has staged one, if that is named.
+struct Stager {
+  AtWork when;
+  // Whether what it has staged of a file is taken back; null for others.
+  std::function<bool(const std::string& path)> goes = {};
+};
+
+// What the index had of files before those whose doing goes have staged something else of them, or
+// nothing; and of which nobody can tell.
+struct StagedThen {
+  Staged files = {};
+  std::set<std::string> unclear = {};
+  // What the same have taken from the index and the file, and isn't back in that.
+  std::set<std::string> lost = {};
+};
+
+// Answers for who rejects edits as for who goes back, once the files are back. `moments` are those
+// since the first of the turns began. What others have staged since stays, and what they have put
+// away, as by "git stash". Forgets those of the `edits` that can't be in the index, since it was
+// staged before. Throws Failure.
+StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
+                       const std::vector<Stager>& stagers, EditsOfFiles& edits);
 
 // Files get the same treatment in the index as on the disk: the edits are taken out of what is
 // staged of them, and all else stays. Where commands have staged files, `before` says what the

@@ -85,6 +85,8 @@ struct TurnStep {
   bool was_left_by_tool(std::uint64_t begin, std::uint64_t end) const {
     return begin <= begun_at_ms && begun_at_ms <= end + kClockTick && end <= this->end();
   }
+  // Whether somebody has staged or committed the file as it is.
+  bool is_claim() const { return after == before && !after.empty(); }
   // Whether it may have written a file between these times without a word. The path has no links.
   bool may_have_written(const std::filesystem::path& file, std::uint64_t from,
                         std::uint64_t to) const {

@@ -1,5 +1,7 @@
 #include "changes/review/undo.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <system_error>
 
@@ -15,7 +17,7 @@
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
-#include "base/process/open_files.h"
+#include "base/process/process_group.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/git_then.h"
@@ -149,19 +151,20 @@ FileState Undo::keep(const fs::path& place, FileState present, const FileState& 
   if (present.link) {
     file.link = fs::path(*present.link);
   } else if (present.exists) {
-    file.kept = std::to_string(record_->files.size());
+    const bool is_here = present.stored_at.parent_path() == directory_;
+    file.kept = is_here ? present.stored_at.filename().native() : new_hex_id();
     const fs::path kept = directory_ / file.kept;
     if (present.content) {
-      replace_file(kept, *present.content, {.mode = kOwnerOnly, .may_be_lost = true});
+      write_file_at(kept, *present.content, kOwnerOnly);
       written_.push_back(kept);
-    } else if (present.stored_at != kept) {
+    } else if (!is_here) {
       copy_file_to(present.stored_at.empty() ? place : present.stored_at, kept);
       present.stored_at = kept;
     }
     file.digest = digest_of(present);
     // Without it nothing is joined with what somebody writes there.
     if (left.content) {
-      replace_file(kept.native() + kLeft, *left.content, {.mode = kOwnerOnly, .may_be_lost = true});
+      write_file_at(kept.native() + kLeft, *left.content, kOwnerOnly);
     }
   }
   record_->files.push_back(std::move(file));
@@ -175,25 +178,30 @@ void Undo::keep_moved(const fs::path& place, const fs::path& now, const FileStat
       keep_moved(place / entry.path().filename(), entry.path(), {});
     }
   } else if (there = glance(now); there.exists && !there.link) {
-    there.stored_at = directory_ / std::to_string(record_->files.size());
-    keep_file_at(now, there.stored_at);
+    there.stored_at = directory_ / new_hex_id();
+    if (::link(now.c_str(), there.stored_at.c_str()) != 0) {
+      copy_file_like(now, there.stored_at);
+      written_.push_back(there.stored_at);
+    }
   }
   keep(place, std::move(there), left);
 }
 
 void Undo::drop(const fs::path& place) {
   std::vector<KeptFile>& files = record_->files;
-  if (files.empty() || files.back().path != place) return;
-  if (!files.back().kept.empty()) fs::remove(directory_ / files.back().kept);
-  files.pop_back();
+  const auto known = std::ranges::find(files, place, &KeptFile::path);
+  if (known == files.end()) return;
+  if (!known->kept.empty()) fs::remove(directory_ / known->kept);
+  files.erase(known);
 }
 
 void Undo::save() {
-  each_in_parallel(tasks_for(written_.size()), written_, wait_for_disk);
-  std::set<fs::path> trees;
+  wait_for_each(written_);
+  std::set<fs::path> folders, trees;
   for (const KeptFile& it : record_->files) {
-    if (!record_->connection_id) trees.insert(top_of(it.path));
+    if (!record_->connection_id) folders.insert(it.path.parent_path());
   }
+  for (const fs::path& folder : folders) trees.insert(top_of(folder / "file"));
   trees.erase(fs::path());
   for (const fs::path& top : trees) {
     CheckpointSnapshot now{.workspace_path = top};
@@ -289,7 +297,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   for (const KeptFile& it : record.files) all.push_back({&it});
   for (Return& it : all) {
     look_at(it, [&](const FileState& present, const FileState& wanted) {
-      if (being_written.contains(without_links(it.file->path))) {
+      if (!being_written.empty() && being_written.contains(without_links(it.file->path))) {
         throw Failure("Another program is writing it");
       }
       const auto& names = it.file->names;

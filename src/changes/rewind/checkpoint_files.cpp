@@ -66,7 +66,7 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
       change.executable = is_program;
       change.mode = old.mode;
       change.content = [scratch, old] {
-        return old.content ? *old.content : read_file(old.stored_at).value();
+        return old.content ? *old.content : read_file(old.stored_at, kAnySize).value();
       };
     }
     files.changes.emplace(path, std::move(change));

@@ -26,80 +26,36 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct StagedThen {
-  // What the index had of files before the turns have staged something else of them, or nothing.
-  Staged files;
-  FilePaths unclear;  // nobody can tell who has staged these
-};
-
-// Whether somebody had removed a file when its deletion was staged, and it has come back since. The
-// next commit would delete it.
-bool is_back(const RetiredWork& work, const std::string& path, const std::string& staged) {
-  if (!staged.starts_with(RawChange::kNone) || !is_there(work.workspace / path)) return false;
-  return std::ranges::any_of(work.moments, [&](const CheckpointSnapshot& moment) {
-    return std::ranges::any_of(moment.files, [&](const CheckpointFileRecord& it) {
-      return it.path == path && it.deleted && it.in_index() == staged;
-    });
-  });
-}
-
-// The files that commits have changed since, or in which they have settled a conflict.
-FilePaths committed_since(const RetiredWork& work) {
-  FilePaths files;
-  const auto then = work.former_head();
-  if (!then) return files;
-  const std::string names = git_bytes(work.workspace, {"diff-tree", "-r", "-z", "--name-only",
-                                                       "--no-renames", *then, "HEAD", "--"});
-  for (const std::string_view path : split_records(names)) files.emplace(path);
-  for (const CheckpointFileRecord& it : work.moments.front().files) {
-    if (it.in_conflict) files.insert(it.path);
+// Who may have staged anything since the first of the turns began.
+std::vector<Stager> stagers_beside(const RetiredWork& work) {
+  const auto goes = [](const std::string&) { return true; };
+  std::vector<Stager> all;
+  for (const auto& it : work.unseen) all.push_back({{it.begin, it.end}, goes});
+  for (const AtWork& it : work.beside) {
+    all.push_back({{it.begin, it.end, it.folder.empty() ? "" : work.workspace / it.folder}});
   }
-  return files;
-}
-
-// Whoever has staged anything since has decided on it.
-StagedThen staged_then(const RetiredWork& work, const std::map<std::string, std::string>& left) {
-  StagedThen then;
-  std::map<std::string_view, const CheckpointFileRecord*> all;
-  for (const CheckpointFileRecord& it : work.moments.back().files) all.emplace(it.path, &it);
-  const FilePaths committed = committed_since(work);
-  for (const FilePast& past : staged_pasts_of(work)) {
-    const std::string &path = past.path(), &now = past.changes.back().after.text;
-    // No commit goes back, and a file that stays in conflict isn't settled.
-    if (now.empty() ? committed.contains(path)
-                    : now == CheckpointFileRecord::kConflict && left.contains(path)) {
-      continue;
-    }
-    // Nothing is lost with what the file has as well.
-    const auto file = all.find(path);
-    const bool is_in_file =
-        file != all.end() && !file->second->in_conflict &&
-        (staged_id(*file->second).empty() || staged_id(*file->second) == file->second->blob_oid);
-    const auto is_others = [&](const PastChange& it) {
-      return it.whose != Whose::turns && !(it.is_unkept && is_in_file);
-    };
-    const auto last = std::find_if(past.changes.rbegin(), past.changes.rend(), is_others);
-    if (last != past.changes.rbegin()) {
-      const std::string& staged = std::prev(last)->before.text;
-      if (!is_back(work, path, staged)) then.files.emplace(path, staged);
-    } else if (last->whose == Whose::unclear && !now.empty()) {
-      then.unclear.insert(path);
+  // Nobody knows whose doing that is.
+  for (const auto& it : work.untold) {
+    all.push_back({{it.begin, it.end}, goes});
+    all.push_back({{it.begin, it.end}});
+  }
+  for (const auto& [path, steps] : work.others) {
+    for (const TurnStep& it : steps) {
+      if (it.is_claim()) all.push_back({{it.begun_at_ms, it.begun_at_ms, work.workspace / path}});
     }
   }
-  return then;
+  return all;
 }
 
-// What went of these files, if anything is staged of them.
-EditsOfFiles taken_back(const RetiredWork& work, const FilePaths& files) {
+// What went of these files, if anything was ever staged of them.
+EditsOfFiles taken_back(const RetiredWork& work, const std::vector<std::string>& files) {
   EditsOfFiles taken;
   for (const std::string& path : files) taken[path];
   FilePaths staged;
-  for (const CheckpointFileRecord& it : work.moments.back().files) {
-    if (it.staged && files.contains(it.path)) staged.insert(it.path);
-  }
-  // Git doesn't tell of one that was settled as it is committed.
-  for (const CheckpointFileRecord& it : work.moments.front().files) {
-    if (it.in_conflict && files.contains(it.path)) staged.insert(it.path);
+  for (const CheckpointSnapshot& moment : work.moments) {
+    for (const CheckpointFileRecord& it : moment.files) {
+      if (!it.in_index().empty() && taken.contains(it.path)) staged.insert(it.path);
+    }
   }
   for (auto& [path, stood] : states_in_snapshot(work.moments.back(), staged)) {
     taken[path] = {{path, look(work.workspace / path), stood}};
@@ -161,28 +117,10 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 std::map<std::string, std::string>& left, const fs::path& undo) {
   if (work.moments.empty()) return;
   const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
-    StagedThen then = staged_then(work, left);
-    // Of the others somebody else may have staged what the turns have written.
-    FilePaths others(files.begin(), files.end());
-    std::set<fs::path> places;
-    for (const auto& [path, staged] : then.files) {
-      places.insert(work.workspace / path);
-      if (staged != CheckpointFileRecord::kConflict) others.erase(path);
-    }
-    give_back_staged(work.moments.front(), places);
-    // What was staged before the turns began has nothing of them.
-    Staged first;
-    for (const CheckpointFileRecord& it : work.moments.front().files) {
-      if (it.staged) first.emplace(it.path, *it.staged);
-    }
-    for (const CheckpointFileRecord& it : work.moments.back().files) {
-      const auto known = first.find(it.path);
-      if (it.in_conflict || (known != first.end() && known->second == it.staged)) {
-        others.erase(it.path);
-      }
-    }
-    then.unclear.merge(
-        unstage(Index(work.workspace), taken_back(work, others), std::move(then.files), undo));
+    const Index index(work.workspace);
+    EditsOfFiles edits = taken_back(work, files);
+    StagedThen then = staged_then(index, work.moments, stagers_beside(work), edits);
+    then.unclear.merge(unstage(index, edits, std::move(then.files), undo));
     if (then.unclear.empty()) return;
     left.emplace("git index", "What is staged of these files may still be the agent's: " +
                                   joined(then.unclear, ", "));

@@ -496,11 +496,12 @@ class Planner {
           work_.is_on_others_record(path, changed, changed)) {
         continue;
       }
-      changes_.emplace(path, FileChange{.path = place,
-                                        .content = [place] { return read_file(place).value(); },
-                                        .executable = can_run,
-                                        .mode = before,
-                                        .is_expected = expect_digest(digest_at(place))});
+      changes_.emplace(path,
+                       FileChange{.path = place,
+                                  .content = [place] { return read_file(place, kAnySize).value(); },
+                                  .executable = can_run,
+                                  .mode = before,
+                                  .is_expected = expect_digest(digest_at(place))});
     }
   }
 
@@ -533,7 +534,7 @@ class Planner {
     } else if (then.exists()) {
       const KeptState* const state = work_.find_kept(path, then.text, then.moment.has_value());
       if (!state) return false;
-      change.content = [blob = state->blob] { return read_file(blob).value(); };
+      change.content = [blob = state->blob] { return read_file(blob, kAnySize).value(); };
       change.stored_at = state->blob;
       change.mode = state->mode;
     } else if (!is_here) {
@@ -685,7 +686,7 @@ class Planner {
       const std::uintmax_t size = fs::file_size(change.stored_at, none);
       if (!none && size > kLarge) continue;  // no text that anybody merges
       if (change.content && has_marks(change.content()) &&
-          !has_marks(read_file(work_.workspace / path).value_or(""))) {
+          !has_marks(readable_file(work_.workspace / path).value_or(""))) {
         settled.push_back(path);
       }
     }

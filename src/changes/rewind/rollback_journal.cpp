@@ -15,7 +15,6 @@
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/files/copy_file.h"
-#include "base/files/fresh_file.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
@@ -192,7 +191,7 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old, const Fi
   const bool is_copy = old && S_ISREG(old->st_mode);
   if (is_copy && (old->st_uid != now.st_uid || old->st_gid != now.st_gid) &&
       ::lchown(path.c_str(), old->st_uid, old->st_gid) != 0) {
-    throw failure("restore the owner of", path, errno);
+    throw failure("restore the owner of", change.path, errno);
   }
   mode_t mode = (is_copy ? old->st_mode : now.st_mode) & 07777;
   if (change.mode && (!is_copy || change.executable)) {
@@ -201,7 +200,7 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old, const Fi
     mode = (mode & 07666) | (*change.executable ? (mode & 0444) >> 2 : 0);
   }
   if (mode != (now.st_mode & 07777) && ::chmod(path.c_str(), mode) != 0)
-    throw failure("restore the permissions of", path, errno);
+    throw failure("restore the permissions of", change.path, errno);
 }
 
 // What the change is to leave. A large file isn't read.
@@ -216,13 +215,11 @@ FileState left_by(const FileChange& change) {
   return {.exists = true, .content = change.content()};
 }
 
-// Puts it at a free place, on the disk.
-void write_new(const fs::path& place, const FileState& left) {
-  if (left.link) {
-    fs::create_symlink(*left.link, place);
-  } else {
-    copy_file_to(left.stored_at, place);
-  }
+// Puts it at a free place. The disk may have yet to take it.
+void write_new(const fs::path& place, const FileState& left, mode_t mode) {
+  if (left.link) return fs::create_symlink(*left.link, place);
+  if (!left.content) return copy_file_to(left.stored_at, place);
+  write_file_at(place, *left.content, mode);
 }
 
 // The date that a file had which was gone, and its owner where we may give it to him.
@@ -269,105 +266,130 @@ bool is_untouched(const fs::path& path, const struct stat& then) {
          now->st_mtim.tv_nsec == then.st_mtim.tv_nsec;
 }
 
-// False when the file was passed over.
-bool make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index,
-                 const Descriptor& notes, Undo& undo) {
-  // A link may lead out of the workspace, also one that has just come back.
-  if (journal.is_in_workspace(change.path) &&
-      is_behind_link(journal.workspace, change.path.lexically_relative(journal.workspace))) {
-    if (change.may_stay) return false;
-    throw changed(change.path);
+// One change, in two steps: so the disk is waited for once for all of them, and not for each. What
+// is to come lies beside its place until then, and what is there has its second name.
+class Change {
+ public:
+  Change(const FileChange& wanted, const RollbackJournal& journal, std::size_t index, Undo& undo)
+      : wanted_(wanted),
+        journal_(journal),
+        undo_(undo),
+        index_(index),
+        existed_(journal.files[index].existed),
+        aside_(journal.aside(index)),
+        fresh_(journal.fresh(index)) {}
+
+  // Does all but putting a new file in its place. Its digest is in the notes then.
+  void prepare(const Descriptor& notes);
+  // What it has made and noted has to be on the disk.
+  void place();
+
+  const fs::path& path() const { return wanted_.path; }
+  const fs::path& fresh() const { return fresh_; }
+  bool is_ready() const { return is_ready_; }
+  bool has_stayed() const { return has_stayed_; }
+
+ private:
+  void stay() {
+    if (!wanted_.may_stay) throw changed(path());
+    has_stayed_ = true;
   }
-  const fs::path aside = journal.aside(index);
-  FileState left = left_by(change);
-  const auto keep_for_undo = [&] {
-    if (!journal.is_in_workspace(change.path)) return;
-    undo.keep_moved(change.path, aside, left);
-  };
-  // Such a file stays where it is and gets the new text, and what is put aside is a copy.
-  const auto here = status_of(change.path);
-  const bool is_written_into = journal.files[index].existed && left.exists && !left.link && here &&
-                               !can_belong_to(*here, journal.fresh(index));
-  if (is_written_into && !left.content) left = {.exists = true, .content = change.content()};
-  bool has_both_names = false;
+  void pass_over() {
+    stay();
+    undo_.drop(path());
+    remove_file(fresh_);
+    existed_ ? give_back(aside_, path()) : remove_file(aside_);
+  }
+  bool put_aside(const FileState& left);
   // Whether somebody has saved the file just now, or made one where there was none.
-  const auto is_saved = [&] {
-    return has_both_names ? !is_untouched(change.path, *here) : status_of(change.path).has_value();
-  };
-  const auto pass_over = [&] {
-    if (!change.may_stay) throw changed(change.path);
-    undo.drop(change.path);
-    if (journal.files[index].existed) {
-      give_back(aside, change.path);
-    } else {
-      remove_file(aside);
-    }
-    return false;
-  };
-  if (!journal.files[index].existed) {
-    if (here) {
-      if (change.may_stay) return false;
-      throw changed(change.path);
-    }
-    if (!left.exists) return true;
-    keep_for_undo();
-    fs::create_directories(change.path.parent_path());
-    const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    if (!mark) throw failure("stage", change.path, errno);
-  } else {
-    if (is_written_into) {
-      copy_file_like(change.path, journal.fresh(index));
-      wait_for_disk(journal.fresh(index));
-      rename_file(journal.fresh(index), aside, "stage", change.path);
-    } else {
-      has_both_names =
-          here && S_ISREG(here->st_mode) && ::link(change.path.c_str(), aside.c_str()) == 0;
-      if (!has_both_names) rename_file(change.path, aside, "stage", change.path);
-    }
-    try {
-      if (change.is_expected && !change.is_expected(aside)) throw changed(change.path);
-      keep_for_undo();
-    } catch (const std::exception&) {
-      if (!change.may_stay) throw;
-      return pass_over();
-    }
-    if (!left.exists) {
-      if (has_both_names && is_saved()) return pass_over();
-      if (has_both_names) remove_file(change.path);
-      return true;
-    }
+  bool is_saved() const {
+    return has_both_names_ ? !is_untouched(path(), *here_) : status_of(path()).has_value();
   }
-  note_written(notes, index, digest_of(left));
-  if (is_written_into) {
-    if (read_file(change.path) != read_file(aside)) throw changed(change.path);
-    take_place(nullptr, change.path, *left.content);
-    adopt(change.path, here, change);
+
+  const FileChange& wanted_;
+  const RollbackJournal& journal_;
+  Undo& undo_;
+  const std::size_t index_;
+  const bool existed_;
+  const fs::path aside_, fresh_;
+  std::optional<struct stat> here_ = {};
+  bool has_both_names_ = false, is_written_into_ = false, is_ready_ = false, has_stayed_ = false;
+};
+
+// False when the file is passed over.
+bool Change::put_aside(const FileState& left) {
+  const auto keep_for_undo = [&] {
+    if (journal_.is_in_workspace(path())) undo_.keep_moved(path(), aside_, left);
+  };
+  if (!existed_) {
+    keep_for_undo();
+    fs::create_directories(path().parent_path());
+    const Descriptor mark(::open(aside_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!mark) throw failure("stage", path(), errno);
     return true;
   }
-  const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
-  const bool is_private = change.mode || (old && S_ISREG(old->st_mode));
-  try {
-    const fs::path fresh = journal.fresh(index);
-    if (left.content) {
-      FreshFile file(fresh, *left.content, is_private ? 0600 : 0666);
-      if (is_saved()) return pass_over();
-      if (const int error = file.replace(change.path)) throw failure("write", change.path, error);
-    } else {
-      remove_file(fresh);
-      write_new(fresh, left);
-      if (is_saved()) {
-        remove_file(fresh);
-        return pass_over();
-      }
-      rename_file(fresh, change.path, "write", change.path);
-    }
-  } catch (const std::system_error& error) {
-    throw failure("write", change.path, error.code().value());
+  if (is_written_into_) {
+    copy_file_like(path(), fresh_);
+    wait_for_disk(fresh_);
+    rename_file(fresh_, aside_, "stage", path());
+  } else {
+    has_both_names_ =
+        here_ && S_ISREG(here_->st_mode) && ::link(path().c_str(), aside_.c_str()) == 0;
+    if (!has_both_names_) rename_file(path(), aside_, "stage", path());
   }
-  if (left.link) return true;
-  if (!old && !change.stored_at.empty()) give_date(change.path, change.stored_at);
-  adopt(change.path, old, change);
-  return true;
+  try {
+    if (wanted_.is_expected && !wanted_.is_expected(aside_)) throw changed(path());
+    keep_for_undo();
+  } catch (const std::exception&) {
+    if (!wanted_.may_stay) throw;
+    pass_over();
+  }
+  return !has_stayed_;
+}
+
+void Change::prepare(const Descriptor& notes) {
+  // A link may lead out of the workspace, also one that has just come back.
+  if (journal_.is_in_workspace(path()) &&
+      is_behind_link(journal_.workspace, path().lexically_relative(journal_.workspace))) {
+    return stay();
+  }
+  const FileState left = left_by(wanted_);
+  here_ = status_of(path());
+  if (!existed_ && here_) return stay();
+  if (!existed_ && !left.exists) return;
+  // Such a file stays where it is and gets the new text, and what is put aside is a copy.
+  is_written_into_ = left.exists && !left.link && here_ && !can_belong_to(*here_, fresh_);
+  if (!put_aside(left)) return;
+  if (!left.exists) {
+    if (has_both_names_ && is_saved()) return pass_over();
+    if (has_both_names_) remove_file(path());
+    return;
+  }
+  note_written(notes, index_, digest_of(left));
+  const bool is_private = wanted_.mode || (existed_ && S_ISREG(status_of(aside_).value().st_mode));
+  try {
+    write_new(fresh_, left, is_private ? 0600 : 0666);
+  } catch (const std::system_error& error) {
+    throw failure("write", path(), error.code().value());
+  }
+  is_ready_ = !left.link;
+  if (left.link) place();  // others of the plan may be behind it
+}
+
+void Change::place() {
+  is_ready_ = false;
+  if (is_written_into_) {
+    if (read_file(path(), kAnySize) != read_file(aside_, kAnySize)) return pass_over();
+    take_place(nullptr, path(), read_file(fresh_, kAnySize).value());
+    adopt(path(), here_, wanted_);
+    return remove_file(fresh_);
+  }
+  if (!wanted_.is_link) {
+    if (!existed_ && !wanted_.stored_at.empty()) give_date(fresh_, wanted_.stored_at);
+    adopt(fresh_, existed_ ? status_of(aside_) : std::nullopt, wanted_);
+  }
+  if (is_saved()) return pass_over();
+  rename_file(fresh_, path(), "write", path());
 }
 
 // The folders that have gone with their files, the outer before the inner. Nobody else looks into
@@ -418,7 +440,6 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     if (!is_in_workspace(path)) return false;
     const auto status = status_of(path);
     if (!status || S_ISDIR(status->st_mode)) return false;
-    if (!S_ISREG(status->st_mode)) return true;
     const std::string now = digest_at(path);
     const auto known = written.find(index);
     const bool is_ours = known != written.end() && now == known->second;
@@ -453,7 +474,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
       remove_file(path);
     }
     if (const auto here = status_of(path); here && !can_belong_to(*here, fresh(index))) {
-      take_place(nullptr, path, read_file(old).value());
+      take_place(nullptr, path, read_file(old, kAnySize).value());
       fs::permissions(path, fs::status(old).permissions());
       remove_file(old);
       continue;
@@ -495,10 +516,22 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
         ::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
     if (!notes) throw failure("write", written, errno);
     make_folders(plan.files);
-    for (std::size_t index = 0; index < plan.files.size(); ++index) {
-      if (make_change(plan.files[index], journal, index, notes, *undo)) continue;
-      stayed.push_back(plan.files[index].path);
+    std::vector<Change> changes;
+    std::vector<fs::path> fresh = {written};
+    changes.reserve(plan.files.size());
+    for (const FileChange& it : plan.files) {
+      changes.emplace_back(it, journal, changes.size(), *undo).prepare(notes);
+      if (changes.back().is_ready()) fresh.push_back(changes.back().fresh());
     }
+    wait_for_each(fresh);
+    std::set<fs::path> folders;
+    for (Change& it : changes) {
+      if (it.is_ready()) it.place();
+      if (it.has_stayed()) stayed.push_back(it.path());
+      const fs::path folder = it.path().parent_path();
+      if (::access(folder.c_str(), R_OK) == 0) folders.insert(folder);
+    }
+    wait_for_each({folders.begin(), folders.end()});
     undo->save();
     if (journal.leaf) switch_leaf(journal);
   } catch (const std::exception& error) {

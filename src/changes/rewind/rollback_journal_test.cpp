@@ -68,6 +68,15 @@ class Rollback : public testing::Test {
   static std::function<std::string()> text(std::string it) {
     return [it] { return it; };
   }
+  // For the last file: the system kills the process when all are in their places, since what is
+  // kept for the undo needs a longer record than the notes of `files`.
+  static std::function<std::string()> death_behind(rlim_t files) {
+    return [most = files * 70] {
+      const rlimit little{most, most};
+      ::setrlimit(RLIMIT_FSIZE, &little);
+      return "";
+    };
+  }
   RollbackPlan plan() const {
     return {.session_id = "s",
             .session_dir = session,
@@ -330,13 +339,13 @@ TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
   const pid_t child = ::fork();
   if (child == 0) {
     RollbackPlan cut = plan();
-    cut.files.push_back({.path = work / "last", .content = []() -> std::string { ::_exit(0); }});
+    cut.files.push_back({.path = work / "last", .content = death_behind(8)});
     journals.apply(cut);
     ::_exit(1);
   }
   int status = -1;
   ASSERT_EQ(::waitpid(child, &status, 0), child);
-  ASSERT_EQ(status, 0);
+  ASSERT_TRUE(WIFSIGNALED(status));
   auto saving = lock_tree(work, FileLockMode::shared, "");
   auto recovery = spawn([&] { journals.recover(); });
   sleep_for(std::chrono::milliseconds(200));
@@ -377,13 +386,13 @@ TEST_F(Rollback, IsSeenInListsOfSessionsAlsoWhenACrashHasCutItShort) {
     cut.files = {
         {.path = session / "metadata.json",
          .content = text(write_record_pretty(StoredSessionMetadataFile{.session = record}))},
-        {.path = work / "edited", .content = []() -> std::string { ::_exit(0); }}};
+        {.path = work / "edited", .content = death_behind(2)}};
     journals.apply(cut);
     ::_exit(1);
   }
   int status = -1;
   ASSERT_EQ(::waitpid(child, &status, 0), child);
-  ASSERT_EQ(status, 0);
+  ASSERT_TRUE(WIFSIGNALED(status));
   EXPECT_EQ(listed(), "after");
   journals.recover();
   EXPECT_EQ(listed(), "before");
@@ -418,19 +427,20 @@ TEST_F(Rollback, IsFinishedWhenTheHistoryHasBeenSwitched) {
                             SessionTree tree = history();
                             tree.switch_branch(leaf);
                             tree.append(ModeSwitch{"b", "d"}, "turn 3");
-                            ::_exit(0);
-                            return "";
+                            return death_behind(8)();
                           }});
     journals.apply(last);
     ::_exit(1);
   }
   int status = -1;
   ASSERT_EQ(::waitpid(child, &status, 0), child);
-  ASSERT_EQ(status, 0);
+  ASSERT_TRUE(WIFSIGNALED(status));
   ASSERT_FALSE(fs::is_empty(pending));
   write(pending / "broken.pending", "{");
   journals.recover();
-  EXPECT_EQ(files_of(work), after);
+  auto expected = after;
+  expected["last"] = "";
+  EXPECT_EQ(files_of(work), expected);
   for (const auto& left : fs::directory_iterator(pending)) {
     EXPECT_THAT(left.path().filename().string(), Not(testing::EndsWith(".pending")));
   }

@@ -53,31 +53,13 @@ class Timeline {
       const fs::path place = work_.workspace / path;
       add(row, {{path, digest_at(place)}, now_ms(), now_ms(), change_time(place)}, is_on_record);
     }
-    return take_rows();
-  }
-
-  std::vector<FilePast> find_staged() {
-    FilePaths paths;
-    for (const CheckpointSnapshot& moment : work_.moments) {
-      for (const CheckpointFileRecord& it : moment.files) {
-        if (!it.in_index().empty()) paths.insert(it.path);
+    std::vector<FilePast> all;
+    for (auto& [path, row] : rows_) {
+      if (row.past.has(Whose::turns) || row.past.has(Whose::unclear)) {
+        all.push_back(std::move(row.past));
       }
     }
-    for (const std::string& path : paths) {
-      for (std::size_t moment = 0; moment < work_.moments.size(); ++moment) {
-        if (moments_.leaves_out(moment, path)) continue;
-        const CheckpointFileRecord* const file = moments_.record(moment, path);
-        Row& row = rows_[path];
-        const std::uint64_t since = row.last.at, at = moments_.time(moment);
-        // Who saves or renames a file stages nothing.
-        const bool is_claimed =
-            std::ranges::any_of(of_file(work_.others, path), [&](const TurnStep& it) {
-              return since < it.begun_at_ms && it.begun_at_ms <= at && is_claim(it);
-            });
-        add(row, {{path, file ? file->in_index() : ""}, moments_.begin(moment), at}, is_claimed);
-      }
-    }
-    return take_rows();
+    return all;
   }
 
  private:
@@ -92,21 +74,6 @@ class Timeline {
     // When the tool ran whose doing is on record as this edit, if it is that of a command.
     std::optional<RetiredWork::Span> tool;
   };
-
-  std::vector<FilePast> take_rows() {
-    std::vector<FilePast> all;
-    for (auto& [path, row] : rows_) {
-      if (row.past.has(Whose::turns) || row.past.has(Whose::unclear)) {
-        all.push_back(std::move(row.past));
-      }
-    }
-    return all;
-  }
-
-  // Whether somebody has staged or committed the file as it is.
-  static bool is_claim(const TurnStep& step) {
-    return step.after == step.before && !step.after.empty();
-  }
 
   // The steps on a file, in order.
   std::vector<Step> steps_of(const std::string& path) const {
@@ -133,7 +100,7 @@ class Timeline {
     std::size_t then = work_.is_untimed ? 0 : last_;
     while (then > 0 && moments_.begin(then) > time + kClockTick) --then;
     // Nobody knows when a file was removed, but that what was removed had come before.
-    while (then <= last_ && !is_claim(it) &&
+    while (then <= last_ && !it.is_claim() &&
            (it.after.empty() ? it.found_at_ms : it.begun_at_ms) <= moments_.time(then) &&
            work_.held_at(then, path) == it.after) {
       --then;
@@ -376,13 +343,13 @@ class Timeline {
       return;
     }
     // Of what a late tool has written its user hears by perhaps_his().
-    change.is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
+    const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
       const bool is_lost = it.is_late && !change.after.exists();
       return it.begin <= when.end + kClockTick && (is_lost || (it.is_unkept && from.at < it.begin));
     });
-    change.why = change.is_unkept ? kUnkept : kSavedSince;
-    change.is_of_both = change.is_unkept;
-    if (!change.is_unkept && ran_then) change.whose = Whose::turns;
+    change.why = is_unkept ? kUnkept : kSavedSince;
+    change.is_of_both = is_unkept;
+    if (!is_unkept && ran_then) change.whose = Whose::turns;
   }
 
   // Whether tools may have run between these times of which nobody has told.
@@ -406,8 +373,5 @@ bool FilePast::has(Whose whose) const {
 }
 
 std::vector<FilePast> pasts_of(const RetiredWork& work) { return Timeline(work).find(); }
-std::vector<FilePast> staged_pasts_of(const RetiredWork& work) {
-  return Timeline(work).find_staged();
-}
 
 }  // namespace brask

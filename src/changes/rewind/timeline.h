@@ -38,7 +38,6 @@ struct PastChange {
   // Whether the turns have changed the file for sure, and somebody else may have as well.
   bool is_of_both = false;
   bool is_brought = false;    // with commits of others; the rest is the turns'
-  bool is_unkept = false;     // the turns', or somebody's right before, of which nothing was kept
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 
   bool is_move() const { return before.path != after.path; }
@@ -58,8 +57,5 @@ struct FilePast {
 // edit. One that nobody has on record is that of the turns if a tool of theirs was at work when the
 // file got its time that may change any without a word, such as a command, and nobody else was.
 std::vector<FilePast> pasts_of(const RetiredWork& work);
-
-// The same of what git's index has had of files, as CheckpointFileRecord::in_index() tells it.
-std::vector<FilePast> staged_pasts_of(const RetiredWork& work);
 
 }  // namespace brask

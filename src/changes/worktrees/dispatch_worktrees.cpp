@@ -63,7 +63,6 @@ struct ClaimedWorktrees {
   std::string project_workspace_path;
   std::vector<ClaimedWorktree> worktrees;
   std::map<std::string, Json> receipts;  // what requests have asked for and got, by their ids
-  std::vector<std::string> unfinished;   // where one is being made, or was when a daemon died
   JsonObject others;
 
   static void fields(auto& f, auto& it) {
@@ -71,7 +70,6 @@ struct ClaimedWorktrees {
     f("projectWorkspacePath", it.project_workspace_path);
     f("worktrees", it.worktrees);
     f("receipts", it.receipts);
-    f("unfinished", it.unfinished, omit_if(it.unfinished.empty()));
     f.others(it.others);
   }
 
@@ -100,10 +98,9 @@ std::string checkout_of(const std::string& path) {
     return std::string(trim(git_text(path, {"rev-parse", "--show-toplevel"})));
   } catch (const GitError& error) {
     if (error.kind != GitError::repository_untrusted) throw;
-    const std::string& repository = error.about.empty() ? path : error.about;
     throw Failure(
         fill_in("Git refuses '{}': the repository is owned by another user. Run `{}` and try again",
-                repository, manual_trust_command(repository)));
+                error.about, manual_trust_command(error.about)));
   }
 }
 
@@ -176,30 +173,6 @@ fs::path new_place(const fs::path& root, const std::string& repository, const st
   return directory / name;
 }
 
-// Removes what wasn't made whole, with its branches. Gives what stays.
-std::vector<std::string> remove_unfinished(const std::string& project,
-                                           std::vector<std::string> paths) {
-  if (paths.empty()) return paths;
-  const auto known = read_worktree_list(project, git_text(project, kListWorktrees));
-  std::erase_if(paths, [&](const std::string& path) {
-    const auto found = std::ranges::find(known, path, &GitWorktreeInfo::path);
-    if (found == known.end()) {
-      std::error_code error;
-      fs::remove_all(path, error);
-      return !error;
-    }
-    // Git has locked it as long as it wasn't whole.
-    const Output removed = remove_worktree(project, path, Force::also_locked);
-    if (!removed.status.success()) {
-      log_warning("changes", "The working tree " + path + " stays: " + git_complaint(removed));
-      return false;
-    }
-    if (found->branch) project_git(project, {"branch", "-D", "--", *found->branch}, kChanges);
-    return true;
-  });
-  return paths;
-}
-
 // Those that have more newer ones than are kept, and that nobody has claimed for a day.
 std::vector<ClaimedWorktree> old_ones(std::vector<ClaimedWorktree> all, std::uint64_t kept,
                                       const std::string& newest) {
@@ -270,7 +243,6 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
   };
 
   Registry registry = registry_of(sessions_, project);
-  // One is made at a time: so any other that is noted as unfinished was left by a dead process.
   const FileLock making = lock_json_file(registry.path().native() + ".making");
   const auto earlier =
       change(registry, project, [&](ClaimedWorktrees& all) -> std::optional<ClaimedWorktree> {
@@ -290,11 +262,17 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
   const std::string repository = canonical_text(repository_around(source).shared);
   const std::string path = new_place(managed_root(settings, sessions_.workspaces().roots()),
                                      repository, label_of(project) + "-" + id.substr(0, 8));
-  const auto left = remove_unfinished(project, registry.get()->unfinished);
-  change(registry, project, [&](ClaimedWorktrees& all) {
-    all.unfinished = left;
-    all.unfinished.push_back(path);
-  });
+  const auto give_up = [&](const ClaimedWorktree& it) {
+    attempt("changes", "The working tree " + it.path + " stays", [&] {
+      remove_with_branch(project, it.path, it.branch.value_or(""));
+      change(registry, project, [&](ClaimedWorktrees& all) { all.forget(it.worktree_id); });
+    });
+  };
+  // A crash has come when one was made for the same claim.
+  const auto known = registry.get();
+  for (const ClaimedWorktree& it : known->worktrees) {
+    if (it.claimed_by == wish.claim) give_up(it);
+  }
   const std::string branch =
       free_branch(project, std::string(trim(settings.branch_prefix)) + wish.task);
   const ClaimedWorktree made = {.worktree_id = id,
@@ -304,6 +282,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                 .branch = branch,
                                 .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
                                 .claimed_by = wish.claim};
+  change(registry, project, [&](ClaimedWorktrees& all) { all.worktrees.push_back(made); });
   try {
     if (const auto reason = add_worktree(project, path, commit, branch)) {
       throw Failure("Failed to create a working tree: " + *reason);
@@ -311,16 +290,13 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
     if (wish.copy_local_changes) copy_local_changes(source, path, commit);
     const CancelShield shield;  // it is known whether there is one
     change(registry, project, [&](ClaimedWorktrees& all) {
-      std::erase(all.unfinished, path);
       Json kept = receipt;
       kept.set("worktree_id", id);
       all.receipts[wish.request_id] = std::move(kept);
-      all.worktrees.push_back(made);
     });
   } catch (...) {
     const CancelShield shield;
-    attempt("changes", "The working tree " + path + " may have stayed",
-            [&] { remove_unfinished(project, {path}); });
+    give_up(made);
     throw;
   }
   if (settings.auto_delete_enabled) remove_old(project, settings.auto_delete_limit, id);
@@ -350,10 +326,7 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
       change(registry, project, [&](ClaimedWorktrees& all) {
         const ClaimedWorktree* const now = all.find(tree.worktree_id);
         if (!now || now->claimed_by) return;
-        if (!is_missing(tree.path)) {
-          if (has_unsaved_work(tree.path)) return;
-          if (!remove_unused_worktree(project, tree.path).status.success()) return;
-        }
+        if (has_unsaved_work(tree.path) || remove_worktree(project, tree.path, false)) return;
         all.forget(tree.worktree_id);
       });
     }

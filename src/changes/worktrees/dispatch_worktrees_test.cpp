@@ -101,7 +101,18 @@ TEST_F(DispatchWorktreesTest, AreMadeOnceForEachRequest) {
   // One that somebody has removed is made again.
   const std::string path = *paths.lock()->begin();
   fs::remove_all(path);
-  EXPECT_EQ(read_file(create("j1").path + "/kept"), "1\n");
+  const std::string half = create("j1").path;
+  EXPECT_EQ(read_file(half + "/kept"), "1\n");
+
+  // So is one that wasn't whole when a crash came.
+  Json stored = *read_json_file(registry());
+  stored.object()->erase("receipts");
+  write_json_file(registry(), stored);
+  std::ofstream(half + "/new") << "half";
+  const std::string branches = project_.git({"branch"});
+  EXPECT_FALSE(fs::exists(create("j1").path + "/new"));
+  EXPECT_FALSE(fs::exists(half));
+  EXPECT_EQ(project_.git({"branch"}), branches);
 }
 
 TEST_F(DispatchWorktreesTest, LeaveNothingBehindWhenTheyFail) {

@@ -237,24 +237,19 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
   if (is_at_work_(path)) {
     throw worktree_failure("worktree_in_use", "A worker is at work in " + path + "; stop it first");
   }
-  if (is_missing(path)) {
-    forget_missing_worktree(root, path);
-  } else {
-    if (!force && has_loose_commits(path) && !has_changes(path)) {
+  if (!force && has_unsaved_work(path)) {
+    if (has_loose_commits(path) && !has_changes(path)) {
       throw worktree_failure("unpublished_commits",
                              "Detached HEAD contains commits that are not reachable from any ref");
     }
-    if (!force && has_unsaved_work(path)) {
-      throw worktree_failure(
-          "dirty_worktree",
-          fill_in("Worktree '{}' has uncommitted changes", id) +
-              (count_parked(path) > 0 ? "; some are parked by \"git stash\" there" : "") +
-              named(ignored_files(path)));
-    }
-    const Output removed = force ? remove_worktree(root, path) : remove_unused_worktree(root, path);
-    if (!removed.status.success()) {
-      throw worktree_failure("git_failed", "Failed to remove worktree: " + git_complaint(removed));
-    }
+    throw worktree_failure(
+        "dirty_worktree",
+        fill_in("Worktree '{}' has uncommitted changes", id) +
+            (count_parked(path) > 0 ? "; some are parked by \"git stash\" there" : "") +
+            named(ignored_files(path)));
+  }
+  if (const auto reason = remove_worktree(root, path, force)) {
+    throw worktree_failure("git_failed", "Failed to remove worktree: " + *reason);
   }
   registry_.change([&](WorktreeRegistry& now) { now.forget({id}); });
 }
@@ -263,7 +258,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   const auto turn = lock(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
-    forget_missing_worktree(root, entry.path);
+    remove_worktree(root, entry.path);  // git still knows it
     const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch);
     if (reason) throw worktree_failure("git_failed", "Failed to recreate worktree: " + *reason);
   }
@@ -376,19 +371,12 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
     }
   });
   std::optional<std::string> retained;
-  std::set<std::string> removed;
   for (const auto& entry : left) {
-    const bool gone =
-        is_missing(entry.path) || (!has_unsaved_work(entry.path) &&
-                                   remove_unused_worktree(root, entry.path).status.success());
-    if (gone) {
-      removed.insert(entry.worktree_id);
-    } else {
+    if (has_unsaved_work(entry.path) || remove_worktree(root, entry.path, false)) {
       retained = entry.path;
+    } else {
+      registry_.change([&](WorktreeRegistry& now) { now.forget({entry.worktree_id}); });
     }
-  }
-  if (!removed.empty()) {
-    registry_.change([&](WorktreeRegistry& registry) { registry.forget(removed); });
   }
   return retained;
 }

@@ -21,16 +21,14 @@ MergePreview preview_merge(const std::string& project, const std::string& target
                                  "--end-of-options", target, source},
                                 {.changes = true});
   const auto records = split_records(output.text);
-  if (output.status.success() && !records.empty()) return {{}, target, std::string(records[0])};
-  MergePreview merge;
-  if (output.status.code == 1) {
-    for (std::size_t at = 1; at < records.size(); ++at) {
-      merge.conflicts.push_back(to_utf8(records[at]));
-    }
-  }
   // An older git can't tell. Then all counts that was done on the branch.
-  merge.before = git(project, {"merge-base", target, source});
-  merge.after = source;
+  if (output.status.code > 1 || records.empty()) {
+    return {{}, git(project, {"merge-base", target, source}), source};
+  }
+  MergePreview merge{{}, target, std::string(records[0])};
+  for (std::size_t at = 1; at < records.size(); ++at) {
+    merge.conflicts.push_back(to_utf8(records[at]));
+  }
   return merge;
 }
 

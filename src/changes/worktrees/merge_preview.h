@@ -7,7 +7,7 @@
 namespace brask {
 
 struct MergePreview {
-  std::vector<std::string> conflicts;  // nothing else is known then
+  std::vector<std::string> conflicts;  // files, which have git's marks then
   // Two trees or commits; the merge writes what differs between them.
   std::string before, after;
 };

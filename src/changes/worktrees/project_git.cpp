@@ -2,19 +2,22 @@
 
 #include <filesystem>
 
-#include "base/async/cancel.h"
+#include "base/async/wait.h"
 #include "base/files/canonical_text.h"
 #include "base/files/entries_in.h"
 #include "base/files/own_place.h"
+#include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
+#include "base/git/git_index.h"
 #include "base/git/trusted.h"
 #include "base/json/json.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
+#include "changes/worktrees/worker_git.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -80,10 +83,22 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const bool was_there = !is_missing(path);
   const bool has_branch = branch && branch_exists(root, *branch);
   const TreeInTheMaking record(path);
-  const Output added = project_git(root,
-                                   {"-c", "core.hooksPath=" + PanelGit(root).own_hooks(),
-                                    "worktree", "add", "--", path, has_branch ? *branch : commit},
-                                   {.changes = true, .runs = ItsPrograms::all});
+  Output added;
+  try {  // hooks and filters may take long
+    added = project_git(root,
+                        {"-c", "core.hooksPath=" + PanelGit(root).own_hooks(), "worktree", "add",
+                         "--", path, has_branch ? *branch : commit},
+                        {.changes = true, .runs = ItsPrograms::all});
+  } catch (const Cancelled&) {
+    const CancelShield shield;
+    // Git ends behind our back, and may still write for a moment.
+    for (int tries = 50; !was_there && remove_worktree(root, path) && tries > 0; --tries) {
+      sleep_for(std::chrono::milliseconds(100));
+      std::error_code is_in_use;
+      fs::remove_all(path, is_in_use);
+    }
+    throw;
+  }
   const CancelShield shield;
   const auto reason = [](const Output& output) {
     const std::string complaint = git_complaint(output);
@@ -113,26 +128,42 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   return std::nullopt;
 }
 
-void forget_missing_worktree(const std::string& root, const std::string& path) {
-  const fs::path shared = repository_around(root).shared;
-  for (const fs::path& it : entries_in(own_place(shared, "worktrees"))) {
-    const fs::path own = own_place(it.parent_path(), it.filename());
-    if (linked_top(own) == fs::path(path).lexically_normal() && !fs::exists(own / "locked")) {
-      fs::remove_all(own);
+std::optional<std::string> remove_worktree(const std::string& root, const std::string& path,
+                                           bool force) {
+  // Git has locked it itself.
+  const auto is_half_made = [](const fs::path& own) {
+    return trim(readable_file(own / "locked").value_or("")) == "initializing";
+  };
+  std::optional<std::string> reason;
+  std::string unwanted;
+  if (is_missing(path)) {
+    // By what an archive notes there git might find another folder than we do.
+    for (const fs::path& it : entries_in(own_place(repository_around(root).shared, "worktrees"))) {
+      const fs::path own = own_place(it.parent_path(), it.filename());
+      if (linked_top(own) != fs::path(path).lexically_normal()) continue;
+      if (fs::exists(own / "locked") && !is_half_made(own)) {
+        reason = "somebody has locked it";
+      } else {
+        fs::remove_all(own);
+      }
     }
+  } else {
+    const auto tree = named_directories(canonical_text(path));
+    std::vector<std::string> arguments = {"worktree", "remove"};
+    // It removes none that has submodules, unless it is forced to.
+    if (force || (tree && !submodules_in(tree->own).empty())) arguments.emplace_back("--force");
+    if (tree && is_half_made(tree->own)) arguments.emplace_back("--force");
+    arguments.insert(arguments.end(), {"--", path});
+    const Output removed = project_git(root, std::move(arguments), kChanges);
+    if (!removed.status.success()) reason = git_complaint(removed);
+    // Whoever removes it here knows of what is parked there.
+    if (tree) unwanted = tree->own.filename();
   }
-  forget_apart_trees(root);
-}
-
-Output remove_worktree(const std::string& root, const std::string& path, Force force) {
-  std::vector<std::string> arguments = {"worktree", "remove"};
-  arguments.insert(arguments.end(), static_cast<std::size_t>(force), "--force");
-  arguments.insert(arguments.end(), {"--", path});
-  // Whoever removes it here knows of what is parked there.
-  const auto git = is_missing(path) ? std::nullopt : git_directories(canonical_text(path));
-  Output removed = project_git(root, std::move(arguments), kChanges);
-  forget_apart_trees(root, git ? git->own.filename().native() : "");
-  return removed;
+  forget_apart_trees(root, unwanted);
+  const fs::path around = fs::path(path).parent_path();
+  std::error_code is_in_use;  // by others
+  if (around.filename() == kWorkerFolder) fs::remove(around, is_in_use);
+  return reason;
 }
 
 }  // namespace brask

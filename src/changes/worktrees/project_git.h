@@ -43,7 +43,7 @@ bool is_own_branch(std::string_view name);
 // which begins at the commit when it isn't there yet. Only hooks of the project itself run. One
 // that complains afterwards changes nothing. Where the tree isn't whole, or gets no such branch, it
 // goes again, and git's reason comes back. A new branch comes second: whose a working tree is can
-// be told by its name, when a crash comes.
+// be told by its name, when a crash comes. When this is cancelled nothing is left, either.
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
                                         const std::string& commit,
                                         const std::optional<std::string>& branch);
@@ -51,16 +51,13 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
 // Sets a working tree of ours apart that an earlier version has made. Never fails.
 void keep_apart(const std::string& worktree);
 
-// Has git forget a working tree whose folder is gone, unless somebody has locked it. Git isn't
-// asked to remove it: by what an archive notes there it might find another folder than we do.
-void forget_missing_worktree(const std::string& root, const std::string& path);
-
-// Removes a working tree, also with work in it if `force` says so, and more than once one that
-// somebody has locked. Where its directory is gone, git forgets that one alone: all others stay
-// known, also those of the user that git doesn't find, since they were moved or their disk is out.
-// None of its hooks runs: where the settings name a folder of the tree, they are its branch's.
-enum class Force { no, yes, also_locked };
-Output remove_worktree(const std::string& root, const std::string& path, Force force = Force::yes);
+// Removes a working tree, also with work in it unless `force` says no. Gives the reason when it
+// stays, as one does that somebody has locked. Where its directory is gone, git forgets that one
+// alone: all others stay known, also those of the user that git doesn't find, since they were moved
+// or their disk is out. None of its hooks runs: where the settings name a folder of the tree, they
+// are its branch's.
+std::optional<std::string> remove_worktree(const std::string& root, const std::string& path,
+                                           bool force = true);
 
 // The name, or else with the first number from 2 on with which it isn't taken.
 std::string free_name(const std::string& name, const auto& is_taken) {

@@ -99,15 +99,14 @@ std::vector<std::string> submodules_of(const std::string& worktree) {
 }
 
 bool has_loose_commits(const std::string& worktree) {
-  const Output loose = project_git(
-      worktree, {"rev-list", "--max-count=1", "HEAD", "--not", "--branches", "--tags", "--remotes"},
-      GitOptions{.may_fetch = false});
+  const Output loose = project_git(worktree, {"rev-list", "--max-count=1", "HEAD", "--not",
+                                              "--branches", "--tags", "--remotes"});
   return !loose.status.success() || !is_blank(loose.text);
 }
 
 bool has_changes(const std::string& worktree) {
-  const Output status = project_git(worktree, {"status", "--porcelain", "--ignore-submodules=none"},
-                                    GitOptions{.may_fetch = false});
+  const Output status =
+      project_git(worktree, {"status", "--porcelain", "--ignore-submodules=none"});
   return !status.status.success() || !status.text.empty() || has_changed_behind_a_mark(worktree);
 }
 
@@ -163,10 +162,6 @@ bool has_unsaved_work(const std::string& worktree) {
   return !is_missing(worktree) &&
          (has_changes(worktree) || count_parked(worktree) > 0 || !ignored_files(worktree).empty() ||
           has_loose_commits(worktree) || std::ranges::any_of(submodules_of(worktree), has_work));
-}
-
-Output remove_unused_worktree(const std::string& root, const std::string& worktree) {
-  return remove_worktree(root, worktree, submodules_of(worktree).empty() ? Force::no : Force::yes);
 }
 
 }  // namespace brask

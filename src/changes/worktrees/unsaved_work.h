@@ -4,8 +4,6 @@
 #include <string>
 #include <vector>
 
-#include "base/git/run_git.h"
-
 namespace brask {
 
 // Whether a working tree has commits that no branch and no tag holds.
@@ -36,9 +34,5 @@ std::vector<std::string> submodules_of(const std::string& worktree);
 // Whether a working tree has loose commits, changes, ignored files or anything parked, or a
 // submodule has anything that its remote lacks. Not when it is gone.
 bool has_unsaved_work(const std::string& worktree);
-
-// For one without unsaved work. Git itself removes none that has submodules, unless it is forced
-// to.
-Output remove_unused_worktree(const std::string& root, const std::string& worktree);
 
 }  // namespace brask

@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <map>
 
+#include "base/files/canonical_text.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
-#include "base/git/raw_change.h"
 #include "base/process/run.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -51,13 +51,6 @@ void refuse_open_conflicts(const std::string& worktree) {
   if (const auto files = open_conflicts(worktree); !files.empty()) {
     throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
   }
-}
-
-void remove_empty_links(const std::string& worktree) {
-  std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
-  const auto links = empty_links(worktree);
-  for (const std::string& path : links) arguments.push_back(":(top,literal)" + path);
-  if (!links.empty()) git(worktree, std::move(arguments), kChanges);
 }
 
 bool is_rebasing(const std::string& worktree) {
@@ -133,88 +126,37 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   return std::string(trim(output.text));
 }
 
-struct Origin {
-  std::string commit;
-  std::string written;  // by whom, and when: a rebase or an amendment leaves that as it is
-};
-std::vector<Origin> origins_of(const std::string& project, std::vector<std::string> range) {
-  range.insert(range.begin(), "--no-merges");
-  std::vector<Origin> all;
-  for (const auto& it : read_log(PanelGit(project), "Git can't list commits",
-                                 {"%H", "%an%n%ae%n%at%n%s"}, std::move(range))) {
-    all.push_back({it[0], it[1]});
+// Where a worker has begun, if the target lacks that commit: the user has removed it, such as by an
+// amendment or a rebase, and nobody brings it back. Empty otherwise.
+std::string removed_start(const std::string& project, const std::string& branch,
+                          const std::string& source, const std::string& target) {
+  const std::string start = start_of(project, branch).commit;
+  // He may have taken over later ones, which git knows by the log of the target.
+  const Output known = try_git(project, {"merge-base", "--fork-point", target, source});
+  if (known.status.code > 1) return "";  // there is no such branch yet
+  std::string later(trim(known.text));
+  // Of an approval that he has undone, and wants again, it is the source.
+  if (later == start || later == source) later.clear();
+  for (const std::string& commit : {later, start}) {
+    if (!commit.empty() && !has_commit(project, target, commit)) return commit;
   }
-  return all;
-}
-std::map<std::string, std::string> by_origin(const std::string& project,
-                                             const std::vector<std::string>& range) {
-  std::map<std::string, std::string> commits;
-  for (const Origin& it : origins_of(project, range)) commits.emplace(it.written, it.commit);
-  return commits;
-}
-
-// The tree that a commit has changed.
-std::string tree_before(const std::string& project, const CommitFacts& commit) {
-  if (!commit.parents.empty()) return tree_of(project, commit.parents[0]);
-  return git(project, {"hash-object", "-t", "tree", "-w", "/dev/null"}, kChanges);
-}
-
-// What comes out is the tree `after`.
-MergePreview merge_trees(const std::string& project, const std::string& base,
-                         const std::string& ours, const std::string& theirs) {
-  const auto commit = [&](const std::string& tree, std::vector<std::string> parents) {
-    return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"},
-                       false);
-  };
-  const std::string common = commit(base, {}), source = commit(theirs, {common});
-  MergePreview merge = preview_merge(project, commit(ours, {common}), source);
-  if (merge.conflicts.empty() && merge.after == source) {
-    throw Failure("This takes git 2.38 or later");
-  }
-  return merge;
-}
-
-// For a branch into which somebody has merged `onto` to resolve conflicts: all that it has beyond
-// that and beyond what `start` would bring back, as one commit.
-MovedCommits move_merged(const std::string& project, const std::string& source,
-                         const std::string& start, const std::string& onto) {
-  const std::string fork = git(project, {"merge-base", onto, start}),
-                    there = tree_of(project, onto);
-  const MergePreview back =
-      merge_trees(project, tree_of(project, fork), there, tree_of(project, start));
-  if (!back.conflicts.empty()) return {{}, back.conflicts};
-  CommitFacts facts = facts_of(project, source);
-  const MergePreview own = merge_trees(project, back.after, there, facts.tree);
-  if (!own.conflicts.empty()) return {{}, own.conflicts};
-  facts.tree = own.after;
-  facts.parents = {onto};
-  return {make_commit(project, facts, false), {}};
+  return "";
 }
 
 }  // namespace
 
 std::vector<std::string> empty_links(const std::string& worktree) {
-  std::string start = start_of(worktree, branch_name(current_ref(worktree))).commit;
-  if (start.empty()) {  // an agent's own branch; the working tree remembers where it began
-    const Output moves = try_git(worktree, {"log", "--walk-reflogs", "--format=%H", "HEAD", "--"});
-    if (const auto all = split_lines(moves.text); !all.empty()) start = all.back();
-  }
+  const auto tree = linked_tree_around(canonical_text(worktree));
+  std::vector<std::string> known = tree ? submodules_of(tree->main) : std::vector<std::string>();
   const Output modules = try_git(worktree, {"config", "--file", ".gitmodules", "-z", "--get-regexp",
                                             "^submodule\\..*\\.path$"});
-  std::vector<std::string> known;
   for (std::string_view record : split_records(modules.text)) {
     take_until('\n', record);
     known.emplace_back(record);
   }
-  std::vector<std::string> found;
-  const std::string links = git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z",
-                                           start.empty() ? "HEAD" : start});
-  for (const RawChange& it : raw_changes(links)) {
-    if (it.mode == "160000" && std::ranges::find(known, it.path) == known.end()) {
-      found.emplace_back(it.path);
-    }
-  }
-  return found;
+  auto links = submodules_of(worktree);
+  std::erase_if(links, [&](const std::string& it) { return std::ranges::count(known, it) > 0; });
+  return links;
 }
 
 bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string& message) {
@@ -226,15 +168,15 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   refuse_open_conflicts(path);
   std::vector<std::string> add = {"add", "-A"};
   // A new file may lie outside of what the user has checked out.
-  if (try_git(path, {"config", "--type=bool", "--get", "core.sparseCheckout"}).text == "true\n") {
-    add.emplace_back("--sparse");
-  }
+  if (PanelGit(path).may_be_sparse()) add.emplace_back("--sparse");
   add.insert(add.end(), {"--", ":(top)"});
   for (const std::string& inner : inner_repositories(path)) {
     add.push_back(":(top,exclude,literal)" + inner);
   }
   git(path, std::move(add), kWritesFiles);
-  remove_empty_links(path);
+  if (const auto links = empty_links(path); !links.empty()) {
+    git(path, {"rm", "--cached", "--quiet"}, {.changes = true, .paths = links});
+  }
   finish_rebase(path);
   if (git(path, {"diff", "--cached", "--name-only"}).empty()) return false;
   const Output output = try_git(
@@ -252,45 +194,52 @@ std::string tell_about_note(const std::string& project, const std::string& refus
   return refusal + "\nA note that is given with the approval becomes the message of the commit.";
 }
 
-std::string last_removed(const std::string& project, const std::string& source,
-                         const std::string& start, const std::string& target) {
-  if (has_commit(project, source, start)) return start;
-  const auto removed = by_origin(project, {start, "--not", target});
-  for (const Origin& it : origins_of(project, {"--topo-order", source, "--not", target})) {
-    if (removed.contains(it.written)) return it.commit;
+Removed came_along(const std::string& project, const std::string& branch, const std::string& source,
+                   const std::string& target) {
+  Removed removed{removed_start(project, branch, source, target)};
+  if (removed.start.empty()) return removed;
+  const auto commits_of = [&](const std::string& tip) {
+    // A rebase or an amendment leaves as it is by whom a commit was written, and when.
+    return read_log(PanelGit(project), "Git can't list commits", {"%an%n%ae%n%at%n%s", "%H", "%B"},
+                    {"--no-merges", "--topo-order", tip, "--not", target});
+  };
+  const auto all = commits_of(removed.start);
+  std::string last = has_commit(project, source, removed.start) ? removed.start : "";
+  for (const auto& it : commits_of(source)) {
+    const auto same =
+        std::ranges::find_if(all, [&](const auto& other) { return other[0] == it[0]; });
+    if (same == all.end()) {
+      removed.message.append(removed.message.empty() ? "" : "\n").append(it[2]);
+    } else if (last.empty()) {
+      last = (*same)[1];
+    }
   }
-  return "";
+  if (last.empty()) return removed;
+  // What the worker has taken over of the target since stands beside it.
+  const std::string fork(trim(try_git(project, {"merge-base", target, source}).text));
+  const bool is_all = fork.empty() || has_commit(project, last, fork);
+  removed.tree = is_all ? tree_of(project, last) : preview_merge(project, fork, last).after;
+  return removed;
 }
 
-MovedCommits move_commits(const std::string& project, const std::string& source,
-                          const std::string& start, const std::string& onto) {
-  const auto removed = by_origin(project, {start, "--not", onto});
-  std::string tip = onto;
-  for (const auto& [commit, written] :
-       origins_of(project, {"--reverse", "--topo-order", source, "--not", start, onto})) {
-    CommitFacts facts = facts_of(project, commit);
-    std::string before = tree_before(project, facts);
-    if (const auto found = removed.find(written); found != removed.end()) {
-      // All that differs from a mere copy is the worker's.
-      const CommitFacts former = facts_of(project, found->second);
-      const MergePreview copy =
-          merge_trees(project, tree_before(project, former), before, former.tree);
-      if (!copy.conflicts.empty()) continue;
-      before = copy.after;
-    }
-    const std::string here = tree_of(project, tip);
-    const MergePreview merge = merge_trees(project, before, here, facts.tree);
-    if (!merge.conflicts.empty()) {
-      return has_commit(project, source, onto) ? move_merged(project, source, start, onto)
-                                               : MovedCommits{{}, merge.conflicts};
-    }
-    if (merge.after == here) continue;
-    const bool is_there = merge.after == facts.tree && facts.parents == std::vector{tip};
-    facts.tree = merge.after;
-    facts.parents = {tip};
-    tip = is_there ? commit : make_commit(project, facts, false);
-  }
-  return {tip, {}};
+MovedWork move_work(const std::string& project, const std::string& source, const Removed& removed,
+                    const std::string& onto) {
+  // Git merges only commits: these are what there was before, and what has come of it.
+  const auto commit = [&](const std::string& tree, std::vector<std::string> parents) {
+    return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"},
+                       false);
+  };
+  CommitFacts facts = facts_of(project, source);
+  const std::string before = commit(removed.tree, {}), his = commit(facts.tree, {before}),
+                    there = tree_of(project, onto);
+  const MergePreview merge = preview_merge(project, commit(there, {before}), his);
+  if (!merge.conflicts.empty()) return {{}, merge.conflicts};
+  if (merge.after == his) throw Failure("This takes git 2.38 or later");
+  if (merge.after == there) return {onto, {}};
+  facts.tree = merge.after;
+  facts.parents = {onto};
+  if (!is_blank(removed.message)) facts.message = trim_end(removed.message);
+  return {make_commit(project, facts, false), {}};
 }
 
 std::string make_merge(const std::string& project, const std::string& tree,

@@ -14,8 +14,8 @@ inline constexpr const char* kOwnCommit = "brask(worker): ";
 // Begins the sentence that says where stopped work is.
 inline constexpr const char* kWorkLeft = "What was done ";
 
-// Links to repositories that git knows as no submodules, and that weren't there when the worker
-// began. An agent's own "git add" makes them, and what they link to exists nowhere else.
+// Links to repositories that git knows as no submodules, and that the project doesn't have. An
+// agent's own "git add" makes them, and what they link to exists nowhere else.
 std::vector<std::string> empty_links(const std::string& worktree);
 
 // Makes the daemon's own commits anew that `target` lacks, as the user's settings say: signed, and
@@ -25,20 +25,23 @@ std::vector<std::string> empty_links(const std::string& worktree);
 std::string sign_off(const std::string& project, const std::string& source,
                      const std::string& target, const std::optional<std::string>& note);
 
-// What a worker has committed, made anew on another commit where it has to be: without `start` and
-// what that rests on, also if a rebase or an amendment has made other commits of these. Where all
-// of it is there already, that is the commit itself.
-struct MovedCommits {
-  std::string tip;
+// What came along with a worker's branch of commits that the user has removed since: the one where
+// the worker began, or some before that, also if a rebase has made them anew.
+struct Removed {
+  std::string start;         // where he began; empty when the target has it
+  std::string tree = {};     // the branch without his own work; empty when nothing came along
+  std::string message = {};  // what he has said of that, the last first
+};
+Removed came_along(const std::string& project, const std::string& branch, const std::string& source,
+                   const std::string& target);
+
+// That work as one commit on another, so nothing that was removed comes back.
+struct MovedWork {
+  std::string commit;
   std::vector<std::string> conflicts;  // files; nothing was made then
 };
-MovedCommits move_commits(const std::string& project, const std::string& source,
-                          const std::string& start, const std::string& onto);
-
-// The last commit of `source` that is `start`, or was made of those before it, and that the target
-// lacks. Empty when there is none.
-std::string last_removed(const std::string& project, const std::string& source,
-                         const std::string& start, const std::string& target);
+MovedWork move_work(const std::string& project, const std::string& source, const Removed& removed,
+                    const std::string& onto);
 
 // A merge that git would refuse to begin, since something is staged, made beside the checkout: of
 // that tree, with the user's signature if he wants one.

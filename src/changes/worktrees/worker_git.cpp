@@ -7,6 +7,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/git/panel_git.h"
 
 namespace brask {
 
@@ -89,6 +90,22 @@ BranchStart start_of(const std::string& directory, const std::string& branch) {
   std::string_view rest = noted;
   std::string commit(take_until(' ', rest));
   return {std::move(commit), std::string(rest)};
+}
+
+void remove_with_branch(const std::string& root, const std::string& path,
+                        const std::string& branch) {
+  const auto reason = remove_worktree(root, path);
+  // What git refuses to remove is there for somebody.
+  if (reason && !is_missing(path)) {
+    throw Failure(fill_in("The working tree {} stays: {}", path, *reason));
+  }
+  // The user may be at work on the branch. When it went before, another worker may have its name.
+  const std::string ref = "refs/heads/" + branch;
+  const Output found = try_git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
+  if (found.text != ref + "\n") return;
+  or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch), [&] {
+    git(root, {"branch", "-D", "--", branch}, kChanges);
+  });
 }
 
 std::vector<std::string> conflicting_files(const std::string& directory) {

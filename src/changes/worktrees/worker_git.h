@@ -48,6 +48,11 @@ struct BranchStart {
 };
 BranchStart start_of(const std::string& directory, const std::string& branch);
 
+// Removes a working tree with all that is in it, and a branch, unless that is checked out
+// elsewhere. What is gone already doesn't matter. Throws Failure when any of it stays.
+void remove_with_branch(const std::string& root, const std::string& path,
+                        const std::string& branch);
+
 // Those that git has left for somebody to resolve.
 std::vector<std::string> conflicting_files(const std::string& directory);
 

@@ -52,23 +52,6 @@ std::optional<std::string> foreign_start(const std::string& project, const std::
   return ref;
 }
 
-// Where a worker has begun, if the target lacks that commit: the user has removed it, such as by an
-// amendment or a rebase, and nobody brings it back. Empty otherwise.
-std::string removed_start(const std::string& project, const std::string& branch,
-                          const std::string& source, const std::string& target) {
-  const std::string start = start_of(project, branch).commit;
-  // He may have taken over later ones, which git knows by the log of the target.
-  const Output known = try_git(project, {"merge-base", "--fork-point", target, source});
-  if (known.status.code > 1) return "";  // there is no such branch yet
-  std::string later(trim(known.text));
-  // Of an approval that he has undone, and wants again, it is the source.
-  if (later == start || later == source) later.clear();
-  for (const std::string& commit : {later, start}) {
-    if (!commit.empty() && !has_commit(project, target, commit)) return commit;
-  }
-  return "";
-}
-
 // Empty when the project is on no branch.
 std::string target_of(const std::string& project, const std::string& branch,
                       const std::string& source) {
@@ -297,15 +280,16 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
             fill_in("The branch {} rests on commits that {} lacks; rebase it before approving",
                     branch, branch_name(target))};
   }
-  const std::string start = removed_start(project, branch, source, target), tip = source;
-  if (!start.empty()) {
-    const MovedCommits moved = move_commits(project, source, start, commit_of(project, target));
+  const std::string tip = source;
+  const Removed removed = came_along(project, branch, source, target);
+  if (!removed.tree.empty()) {
+    const MovedWork moved = move_work(project, source, removed, commit_of(project, target));
     if (!moved.conflicts.empty()) {
       MergeOutcome outcome = conflict(moved.conflicts);
-      outcome.removed_start = start;
+      outcome.removed_start = removed.start;
       return outcome;
     }
-    source = moved.tip;
+    source = moved.commit;
   }
   const MergePreview merge = preview_merge(project, "HEAD", source);
   if (!merge.conflicts.empty()) return conflict(merge.conflicts);
@@ -318,7 +302,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   // From here on it has to come to an end.
   const CancelShield shield;
   source = sign_off(project, source, target, words.note);
-  if (tree && !start.empty()) {
+  if (tree && !removed.tree.empty()) {
     // The branch is checked out in the worker's tree, so the files there change as well.
     git(tree->path, {"switch", "--quiet", "-C", branch, source}, kWritesFiles);
   } else if (source != tip && branch_exists(project, branch)) {
@@ -416,7 +400,7 @@ void WorkerWorktrees::discard(const NotedWorktree& noted) {
   if (is_for_worker(noted, tree)) tree.branch = *filled(noted.branch);
   check_branch(noted, tree);
   const LockedFiles alone = lock_for_git(tree.path, true);  // its files may just be coming back
-  remove_held(tree);
+  remove_with_branch(tree.root, tree.path, tree.branch);
 }
 
 std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
@@ -447,8 +431,7 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
     if (const std::string left = take_from_tree(tree, *branch); !left.empty()) {
       return told + "; " + left + others;
     }
-    if (is_kept) tree.branch.clear();
-    remove_held(tree);
+    remove_with_branch(tree.root, tree.path, is_kept ? "" : tree.branch);
     return is_kept ? told + others : "";
   } catch (const std::exception& failure) {
     return kWorkLeft + fill_in("stays in {}: {}", *filled(noted.path), failure.what());
@@ -460,12 +443,10 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
   if (!project || !path) throw Failure(kUnverified);
   const std::string branch = filled(noted.branch).value_or(""), source = commit_of(*path, "HEAD"),
                     target = target_of(*project, branch, source),
-                    removed = removed_start(*project, branch, source, target),
-                    start = removed.empty() ? "" : last_removed(*project, source, removed, target);
-  auto all = worktree_differences(*path, !start.empty()   ? start
+                    before = came_along(*project, branch, source, target).tree;
+  auto all = worktree_differences(*path, !before.empty()  ? before
                                          : target.empty() ? commit_of(*project, "HEAD")
                                                           : target);
-
   auto names = left_in(*path, *project, branch);
   for (const std::string& link : empty_links(*path)) {
     add_once(names, to_utf8(link));
@@ -481,15 +462,9 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
   for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
     if (has_changes(it.path)) continue;
-    // The tree goes last: it alone remembers which branch it was on, also for whoever comes next
-    // when we die here.
-    project_git(it.path, {"switch", "--quiet", "--detach"}, kChanges);
-    const Output before = try_git(it.path, {"rev-parse", "--symbolic-full-name", "@{-1}"});
-    const std::string branch = branch_name(trim(before.text));
-    if (is_own_branch(branch) && !has_work(project, branch)) {
-      git(project, {"branch", "-D", "--", branch}, kChanges);
-    }
-    remove_held({.path = it.path, .root = project});
+    const std::string branch = it.branch.value_or("");
+    const bool is_unused = is_own_branch(branch) && !has_work(project, branch);
+    remove_with_branch(project, it.path, is_unused ? branch : "");
   }
 }
 

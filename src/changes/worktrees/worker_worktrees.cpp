@@ -7,11 +7,11 @@
 #include "base/files/canonical_text.h"
 #include "base/files/confined.h"
 #include "base/files/read_file.h"
-#include "base/git/git_error.h"
 #include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/git/worktree_list.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -115,9 +115,8 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     const std::string where =
         git(made.root, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + left});
     // Git says so also of a worker's tree that the user has removed.
-    const bool is_gone = fs::path(where).parent_path() == folder &&
-                         !fs::exists(fs::symlink_status(where)) &&
-                         remove_worktree(made.root, where).status.success();
+    const bool is_gone = fs::path(where).parent_path() == folder && is_missing(where) &&
+                         !remove_worktree(made.root, where);
     if (!where.empty() && !is_gone) {
       throw Failure(
           fill_in("The work is on {}, which is checked out in {}; switch to another "
@@ -146,24 +145,21 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
                                       worker_branch_name(wish.branch.value_or(""), wish.worker_id));
   made.path = folder / made.id;
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
-  const auto give_up = [&] {
-    const CancelShield shield;
-    clear_up({.path = made.path, .branch = goes_on ? "" : made.branch, .root = made.root});
-  };
-  try {  // hooks and filters may take long
-    auto adding =
-        spawn([&] { return add_worktree(made.root, made.path, made.base_commit, made.branch); });
-    const bool is_closing = wait_any(adding.end(), closing_.until(true)).index() == 1 &&
-                            wait_any(adding.end(), at(after(kLastMoment))).index() == 1;
-    if (is_closing) adding.cancel();
-    if (const auto reason = adding.join()) throw Failure(std::string(kFailed) + ": " + *reason);
+  const CancelToken making = CancelToken::current().child();
+  const auto closer = spawn([&] {
+    wait_for(closing_.until(true));
+    sleep_for(kLastMoment);
+    making.cancel();
+  });
+  std::optional<std::string> reason;
+  try {
+    const UseToken use(making);
+    reason = add_worktree(made.root, made.path, made.base_commit, made.branch);
   } catch (const Cancelled&) {
-    give_up();
-    throw;
-  } catch (const TaskCancelled&) {
-    give_up();
-    throw Failure(std::string(kFailed) + ": Brask was closed meanwhile");
+    throw_if_cancelled();
+    reason = "Brask was closed meanwhile";
   }
+  if (reason) throw Failure(std::string(kFailed) + ": " + *reason);
   const CancelShield shield;
   made.path = canonical_text(made.path);
   made.directory = inside == "." ? made.path : (fs::path(made.path) / inside).native();
@@ -176,47 +172,16 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     }
     note(made);
   } catch (const Failure&) {
-    give_up();
+    attempt("changes", "A working tree stays that nobody has noted",
+            [&] { remove_with_branch(made.root, made.path, goes_on ? "" : made.branch); });
     throw;
   }
   return made;
 }
 
-// Removes the tree that git was making when it was stopped. Git may still write for a moment.
-void WorkerWorktrees::clear_up(const WorkerWorktree& unfinished) {
-  constexpr int kMost = 20;
-  for (int attempt = 1;; ++attempt) {
-    try {
-      return remove_held(unfinished);
-    } catch (const Failure& failure) {
-      if (attempt == kMost) return log_warning("changes", failure.what());
-    }
-    sleep_for(std::chrono::milliseconds(100));
-  }
-}
-
 void WorkerWorktrees::remove(const WorkerWorktree& worktree) {
   const auto turn = lock(worktree.root);
-  remove_held(worktree);
-}
-
-void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
-  const bool is_there = fs::exists(fs::symlink_status(worktree.path));
-  const Output removed = remove_worktree(worktree.root, worktree.path);
-  // What git refuses to remove is there for somebody.
-  if (is_there && !removed.status.success()) {
-    throw Failure(fill_in("The working tree {} stays: {}", worktree.path, git_complaint(removed)));
-  }
-  std::error_code ignored;
-  fs::remove(fs::path(worktree.path).parent_path(), ignored);  // unless others are in it
-  // The user may be at work on the branch. When it went before, another worker may have its name.
-  const std::string ref = "refs/heads/" + worktree.branch;
-  const Output found =
-      try_git(worktree.root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
-  if (found.text != ref + "\n") return;
-  or_say(fill_in("Worktree removed, but branch {} could not be deleted", worktree.branch), [&] {
-    git(worktree.root, {"branch", "-D", "--", worktree.branch}, kChanges);
-  });
+  remove_with_branch(worktree.root, worktree.path, worktree.branch);
 }
 
 WorktreeDifferences worktree_differences(const std::string& worktree,

@@ -150,8 +150,6 @@ class WorkerWorktrees {
 
  private:
   KeyedMutex<std::string>::Held lock(const std::string& inside);
-  static void remove_held(const WorkerWorktree& worktree);
-  static void clear_up(const WorkerWorktree& unfinished);
 
   KeyedMutex<std::string> repositories_;
   Watched<bool> closing_{false};

@@ -158,8 +158,6 @@ TEST(WorkerWorktrees, AreForgottenWhenNobodyHasWorkedThere) {
   for (const auto& [lines, branches] : std::vector<std::pair<std::string, const char*>>{
            {add + "--detach", "main"},
            {add + "-b brask/task", "main"},
-           // Somebody has died while he did the same.
-           {add + "-b brask/task; git -C .brask-worktrees/wt-w switch -q --detach", "main"},
            // Another worker was to go on with what was left there.
            {add + "-b brask/left; " + left, "brask/left\nmain"},
        }) {
@@ -433,10 +431,13 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   // Then the user goes on on a branch that he makes there.
   it.shell("echo secret > key; git add key; git commit -qm Key");
   const auto behind = it.work_on("c", "theirs\n");
+  it.work.git({"-C", *behind.path, "commit", "-q", "--allow-empty", "-m", "Tried it"});
   it.shell("git reset -q --hard HEAD~1; git switch -qc topic");
   EXPECT_EQ(it.merge(behind).message, "Merged branch " + behind.branch.value());
   EXPECT_EQ(read_file(it.work / "c"), "theirs\n");
   EXPECT_FALSE(fs::exists(it.work / "key"));
+  EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}),
+            "Tried it\n\nbrask(worker): commit worktree changes");
 }
 
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {

@@ -18,7 +18,7 @@ namespace {
 constexpr const char* kExtension = ".json";
 
 std::optional<std::string> read(const std::filesystem::path& path) {
-  return with_io_errors([&] { return read_file(path); });
+  return with_io_errors([&] { return read_file(path, kAnySize); });
 }
 
 Manifest decode(const std::filesystem::path& path, const std::string& text) {

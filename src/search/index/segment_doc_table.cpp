@@ -51,7 +51,7 @@ SegmentDocTable::SegmentDocTable(const std::filesystem::path& segment, const Fil
 void SegmentDocTable::load_path_offsets(const std::filesystem::path& segment, std::uint32_t count,
                                         const std::optional<StoredSums>& sums) {
   const std::filesystem::path path = segment / name_of(SegmentFile::path_offsets);
-  const auto bytes = with_io_errors([&] { return read_file(path); });
+  const auto bytes = with_io_errors([&] { return read_file(path, kAnySize); });
   const std::size_t size = count * sizeof(std::uint64_t);
   std::string header;
   append_header(header, kPathOffsets, count);

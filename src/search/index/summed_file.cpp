@@ -88,7 +88,7 @@ bool has_sums(const std::filesystem::path& directory) {
 }
 
 std::string read_needed(const std::filesystem::path& path) {
-  auto bytes = with_io_errors([&] { return read_file(path); });
+  auto bytes = with_io_errors([&] { return read_file(path, kAnySize); });
   if (!bytes) throw io_error(path, ENOENT);
   return *std::move(bytes);
 }

@@ -18,8 +18,7 @@ std::vector<std::string> in(const std::filesystem::path& root, std::vector<std::
 
 Output git_look(const std::filesystem::path& root, std::vector<std::string> arguments,
                 std::vector<std::string> paths) {
-  // An index is made unbidden.
-  GitOptions options{.may_fetch = false, .paths = std::move(paths), .shell_path = false};
+  const GitOptions options{.paths = std::move(paths), .shell_path = false};
   std::error_code error;
   const bool is_there = std::filesystem::is_directory(root, error);
   return is_there ? run_git(root, std::move(arguments), options)

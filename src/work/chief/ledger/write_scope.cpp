@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/failure.h"
-#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/text/in_quotes.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"

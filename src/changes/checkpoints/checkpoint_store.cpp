@@ -10,9 +10,12 @@
 #include "base/crypto/random.h"
 #include "base/files/change_time.h"
 #include "base/files/entries_in.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/saved_document.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
+#include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/own_repository.h"
@@ -92,6 +95,10 @@ std::optional<TurnCheckpointRecord> find_last(
 
 constexpr std::size_t kMostInTurns = 128;
 
+// Says until when nothing had changed since such a checkpoint. This is written again and again, and
+// the checkpoint may be long.
+fs::path until_file(fs::path file) { return file.replace_extension(".until"); }
+
 // By their times, which their names begin with. Behind these come those of other working trees,
 // which have folders of their own there.
 std::vector<fs::path> files_in_turns(const fs::path& directory, bool with_others = false) {
@@ -131,6 +138,8 @@ std::optional<TurnCheckpointRecord> CheckpointStore::read_in_turn(const fs::path
                              [&] { record = read_json_file<TurnCheckpointRecord>(file); });
   if (!record) return record;
   if (record->snapshot.store) record->snapshot.store = found_now(*record->snapshot.store);
+  const auto until = readable_file(until_file(file));
+  if (until) record->unchanged_until_ms = parse_number<std::uint64_t>(*until).value_or(0);
   return record;
 }
 
@@ -210,8 +219,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   fs::path directory = path.parent_path() / kInTurns;
   if (is_other) directory /= readable_key(to_utf8(workspace.native()));
   const auto known = files_in_turns(directory);
-  auto same = known.empty() ? std::nullopt : read_in_turn(known.back());
-  auto last = same;
+  auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
   if (last && last->unchanged_until_ms > 0) {
     last->snapshot.looked_at_ms = last->unchanged_until_ms;
   }
@@ -233,10 +241,10 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = false},
                         hidden, last ? &last->snapshot : nullptr, !is_first);
   if (!snapshot.checkpoint_commit) return;
-  if (same && same->snapshot.checkpoint_ref == snapshot.checkpoint_ref) {
-    same->unchanged_until_ms = looked_at;
+  if (last && last->snapshot.checkpoint_ref == snapshot.checkpoint_ref) {
     // Lost by a power cut, it only tells less.
-    return write_json_file(known.back(), *same, {.mode = kOwnerOnly, .may_be_lost = true});
+    return replace_file(until_file(known.back()), std::to_string(looked_at),
+                        {.mode = kOwnerOnly, .may_be_lost = true});
   }
   write_json_file(directory / (id + ".json"),
                   TurnCheckpointRecord::of(id, moment, std::move(snapshot)));
@@ -245,6 +253,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   for (std::size_t at = 0; at + kMostInTurns <= known.size(); ++at) {
     if (auto record = read_in_turn(known[at])) dropped.push_back(std::move(record->snapshot));
     fs::remove(known[at], ignored);
+    fs::remove(until_file(known[at]), ignored);
   }
   release(std::move(dropped));
 }

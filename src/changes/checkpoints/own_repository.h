@@ -30,9 +30,11 @@ inline constexpr std::uint64_t kLeftToUser = 256 << 20;
 // reference has it.
 [[nodiscard]] FileLock lock_texts(const std::filesystem::path& repository);
 
-// References there have gone for good: the user has deleted the chats. What nobody else has of them
-// is removed by the next tidy_own_repositories().
-void erase_soon(const std::filesystem::path& repository);
+// The references in these folders, such as "refs/a/", are about to go, for good: the user has
+// deleted the chats. What nobody else has of them is removed by the next tidy_own_repositories().
+// Throws Failure.
+void forget_objects(const std::filesystem::path& repository,
+                    const std::vector<std::string>& folders);
 
 // Removes what was forgotten, and what no checkpoint has any more, if that hasn't been done for a
 // day. The latter may be needed once more by who goes back, and stays for another day.

@@ -78,15 +78,13 @@ void release_snapshots(const std::string& place, const std::vector<std::string>&
                        bool is_ours) {
   std::vector<std::string> folders;
   std::ranges::transform(session_ids, std::back_inserter(folders), checkpoint_names_of);
-  bool has_any = false;
   delete_refs(place, [&] {
     std::vector<std::string> find = {"for-each-ref", "--format=delete %(refname)"};
     find.insert(find.end(), folders.begin(), folders.end());
     std::string commands = git_in(place, std::move(find));
-    has_any = !commands.empty();
+    if (is_ours && !commands.empty()) forget_objects(place, folders);
     return commands;
   });
-  if (is_ours && has_any) erase_soon(place);
 }
 
 }  // namespace brask

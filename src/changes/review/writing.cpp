@@ -11,6 +11,7 @@
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
 #include "base/text/shell_quote.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
@@ -238,8 +239,9 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   // Without git nobody else knows what a command has found, nor what was in a folder that is gone.
   if (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool))) {
     for (const fs::path& file : recording_->files_before_turn()) {
-      const std::uint64_t time = change_time(file);
-      if (time == 0 || time + kClockTick >= earliest()) name(file);
+      fs::path there = file;  // or the folder from which it has gone
+      while (!is_there(there)) there = there.parent_path();
+      if (change_time(there) + kClockTick >= earliest()) name(file);
     }
   }
   // What the files held at the beginning of the turn git has to tell, which takes a while. The

@@ -50,7 +50,7 @@ class Undo {
   // The same of a file, a link or a whole folder that was moved to `now` and goes for good.
   void keep_moved(const std::filesystem::path& place, const std::filesystem::path& now,
                   const FileState& left);
-  // Forgets a place that stays as it is after all, if it is the last that was kept.
+  // Forgets a place that stays as it is after all.
   void drop(const std::filesystem::path& place);
   void save();
   void forget();

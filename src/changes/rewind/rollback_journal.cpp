@@ -268,128 +268,112 @@ bool is_untouched(const fs::path& path, const struct stat& then) {
 
 // One change, in two steps: so the disk is waited for once for all of them, and not for each. What
 // is to come lies beside its place until then, and what is there has its second name.
-class Change {
- public:
-  Change(const FileChange& wanted, const RollbackJournal& journal, std::size_t index, Undo& undo)
-      : wanted_(wanted),
-        journal_(journal),
-        undo_(undo),
-        index_(index),
-        existed_(journal.files[index].existed),
-        aside_(journal.aside(index)),
-        fresh_(journal.fresh(index)) {}
+struct Change {
+  const FileChange& wanted;
+  const RollbackJournal& journal;
+  Undo& undo;
+  const std::size_t index;
+  const bool existed = journal.files[index].existed;
+  const fs::path& path = wanted.path;
+  const fs::path aside = journal.aside(index), fresh = journal.fresh(index);
+  std::optional<struct stat> here = {};
+  bool has_both_names = false, is_written_into = false, is_ready = false, has_stayed = false;
 
   // Does all but putting a new file in its place. Its digest is in the notes then.
   void prepare(const Descriptor& notes);
-  // What it has made and noted has to be on the disk.
+  // What that has made and noted has to be on the disk.
   void place();
 
-  const fs::path& path() const { return wanted_.path; }
-  const fs::path& fresh() const { return fresh_; }
-  bool is_ready() const { return is_ready_; }
-  bool has_stayed() const { return has_stayed_; }
-
- private:
-  void stay() {
-    if (!wanted_.may_stay) throw changed(path());
-    has_stayed_ = true;
-  }
-  void pass_over() {
-    stay();
-    undo_.drop(path());
-    remove_file(fresh_);
-    existed_ ? give_back(aside_, path()) : remove_file(aside_);
-  }
   bool put_aside(const FileState& left);
   // Whether somebody has saved the file just now, or made one where there was none.
   bool is_saved() const {
-    return has_both_names_ ? !is_untouched(path(), *here_) : status_of(path()).has_value();
+    return has_both_names ? !is_untouched(path, *here) : status_of(path).has_value();
   }
-
-  const FileChange& wanted_;
-  const RollbackJournal& journal_;
-  Undo& undo_;
-  const std::size_t index_;
-  const bool existed_;
-  const fs::path aside_, fresh_;
-  std::optional<struct stat> here_ = {};
-  bool has_both_names_ = false, is_written_into_ = false, is_ready_ = false, has_stayed_ = false;
+  void stay() {
+    if (!wanted.may_stay) throw changed(path);
+    has_stayed = true;
+  }
+  void pass_over() {
+    stay();
+    undo.drop(path);
+    remove_file(fresh);
+    existed && !has_both_names ? give_back(aside, path) : remove_file(aside);
+  }
 };
 
 // False when the file is passed over.
 bool Change::put_aside(const FileState& left) {
   const auto keep_for_undo = [&] {
-    if (journal_.is_in_workspace(path())) undo_.keep_moved(path(), aside_, left);
+    if (journal.is_in_workspace(path)) undo.keep_moved(path, aside, left);
   };
-  if (!existed_) {
+  if (!existed) {
     keep_for_undo();
-    fs::create_directories(path().parent_path());
-    const Descriptor mark(::open(aside_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    if (!mark) throw failure("stage", path(), errno);
+    fs::create_directories(path.parent_path());
+    const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!mark) throw failure("stage", path, errno);
     return true;
   }
-  if (is_written_into_) {
-    copy_file_like(path(), fresh_);
-    wait_for_disk(fresh_);
-    rename_file(fresh_, aside_, "stage", path());
+  if (is_written_into) {
+    copy_file_like(path, fresh);
+    wait_for_disk(fresh);
+    rename_file(fresh, aside, "stage", path);
   } else {
-    has_both_names_ =
-        here_ && S_ISREG(here_->st_mode) && ::link(path().c_str(), aside_.c_str()) == 0;
-    if (!has_both_names_) rename_file(path(), aside_, "stage", path());
+    has_both_names = here && S_ISREG(here->st_mode) && ::link(path.c_str(), aside.c_str()) == 0;
+    if (!has_both_names) rename_file(path, aside, "stage", path);
   }
   try {
-    if (wanted_.is_expected && !wanted_.is_expected(aside_)) throw changed(path());
+    if (wanted.is_expected && !wanted.is_expected(aside)) throw changed(path);
     keep_for_undo();
   } catch (const std::exception&) {
-    if (!wanted_.may_stay) throw;
+    if (!wanted.may_stay) throw;
     pass_over();
   }
-  return !has_stayed_;
+  return !has_stayed;
 }
 
 void Change::prepare(const Descriptor& notes) {
   // A link may lead out of the workspace, also one that has just come back.
-  if (journal_.is_in_workspace(path()) &&
-      is_behind_link(journal_.workspace, path().lexically_relative(journal_.workspace))) {
+  if (journal.is_in_workspace(path) &&
+      is_behind_link(journal.workspace, path.lexically_relative(journal.workspace))) {
     return stay();
   }
-  const FileState left = left_by(wanted_);
-  here_ = status_of(path());
-  if (!existed_ && here_) return stay();
-  if (!existed_ && !left.exists) return;
+  const FileState left = left_by(wanted);
+  here = status_of(path);
+  if (existed != here.has_value()) return stay();
+  if (!existed && !left.exists) return;
   // Such a file stays where it is and gets the new text, and what is put aside is a copy.
-  is_written_into_ = left.exists && !left.link && here_ && !can_belong_to(*here_, fresh_);
+  is_written_into = left.exists && !left.link && here && !can_belong_to(*here, fresh);
   if (!put_aside(left)) return;
   if (!left.exists) {
-    if (has_both_names_ && is_saved()) return pass_over();
-    if (has_both_names_) remove_file(path());
+    if (has_both_names && is_saved()) return pass_over();
+    if (has_both_names) remove_file(path);
     return;
   }
-  note_written(notes, index_, digest_of(left));
-  const bool is_private = wanted_.mode || (existed_ && S_ISREG(status_of(aside_).value().st_mode));
+  note_written(notes, index, digest_of(left));
+  const bool is_private = wanted.mode || (existed && S_ISREG(status_of(aside).value().st_mode));
   try {
-    write_new(fresh_, left, is_private ? 0600 : 0666);
+    write_new(fresh, left, is_private ? 0600 : 0666);
   } catch (const std::system_error& error) {
-    throw failure("write", path(), error.code().value());
+    throw failure("write", path, error.code().value());
   }
-  is_ready_ = !left.link;
+  is_ready = !left.link;
   if (left.link) place();  // others of the plan may be behind it
 }
 
 void Change::place() {
-  is_ready_ = false;
-  if (is_written_into_) {
-    if (read_file(path(), kAnySize) != read_file(aside_, kAnySize)) return pass_over();
-    take_place(nullptr, path(), read_file(fresh_, kAnySize).value());
-    adopt(path(), here_, wanted_);
-    return remove_file(fresh_);
+  is_ready = false;
+  if (is_written_into) {
+    if (read_file(path, kAnySize) != read_file(aside, kAnySize)) return pass_over();
+    take_place(nullptr, path, read_file(fresh, kAnySize).value());
+    adopt(path, here, wanted);
+    return remove_file(fresh);
   }
-  if (!wanted_.is_link) {
-    if (!existed_ && !wanted_.stored_at.empty()) give_date(fresh_, wanted_.stored_at);
-    adopt(fresh_, existed_ ? status_of(aside_) : std::nullopt, wanted_);
+  if (!wanted.is_link) {
+    if (!existed && !wanted.stored_at.empty()) give_date(fresh, wanted.stored_at);
+    adopt(fresh, existed ? status_of(aside) : std::nullopt, wanted);
   }
   if (is_saved()) return pass_over();
-  rename_file(fresh_, path(), "write", path());
+  rename_file(fresh, path, "write", path);
 }
 
 // The folders that have gone with their files, the outer before the inner. Nobody else looks into
@@ -520,15 +504,16 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
     std::vector<fs::path> fresh = {written};
     changes.reserve(plan.files.size());
     for (const FileChange& it : plan.files) {
-      changes.emplace_back(it, journal, changes.size(), *undo).prepare(notes);
-      if (changes.back().is_ready()) fresh.push_back(changes.back().fresh());
+      changes.push_back({it, journal, *undo, changes.size()});
+      changes.back().prepare(notes);
+      if (changes.back().is_ready) fresh.push_back(changes.back().fresh);
     }
     wait_for_each(fresh);
     std::set<fs::path> folders;
     for (Change& it : changes) {
-      if (it.is_ready()) it.place();
-      if (it.has_stayed()) stayed.push_back(it.path());
-      const fs::path folder = it.path().parent_path();
+      if (it.is_ready) it.place();
+      if (it.has_stayed) stayed.push_back(it.path);
+      const fs::path folder = it.path.parent_path();
       if (::access(folder.c_str(), R_OK) == 0) folders.insert(folder);
     }
     wait_for_each({folders.begin(), folders.end()});

@@ -220,10 +220,13 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
     return false;
   };
   busy.files[2].is_expected = [](const fs::path&) { return false; };
+  write(work / "removed", "new");
   busy.files.push_back({.path = work / "came/since", .content = [&] {
                           write(work / "came/since", "by the user");
+                          fs::remove(work / "removed");
                           return "old";
                         }});
+  busy.files.push_back({.path = work / "removed", .content = text("old")});
   // He may also add a line to what was found to be as expected.
   const auto add_line = [](const fs::path& path) {
     return [path](const fs::path&) {
@@ -238,7 +241,7 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   for (FileChange& it : busy.files) it.may_stay = true;
   EXPECT_EQ(journals.apply(busy),
             (std::vector{work / "made/by/agent", work / "edited", work / "run.sh",
-                         work / "came/since", work / "typed"}));
+                         work / "came/since", work / "removed", work / "typed"}));
   auto expected = after;
   expected["made/by/agent"] = expected["typed"] = "new, and a line";
   expected["edited"] = "new";

@@ -58,7 +58,7 @@ class ReviewStore {
         sessions_(sessions),
         others_(others),
         checkpoints_(checkpoints),
-        user_writes_(directory_ / "written-by-user.json"),
+        user_writes_(sessions.workspaces().roots()),
         undos_(sessions.workspaces().roots(), others),
         processes_(sessions.workspaces().roots().user_root / "reviewing") {}
 

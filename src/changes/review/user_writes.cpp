@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <set>
 
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
@@ -128,6 +129,24 @@ std::shared_ptr<void> UserWrites::begin(const std::vector<fs::path>& places) {
         std::make_shared<Writing>(saved_, are_many ? std::vector{folder_around(places)} : places);
   });
   return writing;
+}
+
+void UserWrites::forget_half(const std::vector<fs::path>& places, std::uint64_t since) {
+  std::set<fs::path> real;
+  for (const fs::path& it : places) {
+    for (fs::path& place : real_places(it)) real.insert(std::move(place));
+  }
+  note("hasn't written", [&] {
+    saved_.change([&](TurnSteps& all) {
+      std::erase_if(all.steps, [&](const TurnStep& it) {
+        const auto is_about = [&](const fs::path& file) {
+          return it.file_path ? file == *it.file_path : is_within(file, it.directory.value_or("/"));
+        };
+        return it.ended_at_ms == 0 && it.begun_at_ms + kClockTick >= since &&
+               std::ranges::any_of(real, is_about);
+      });
+    });
+  });
 }
 
 void UserWrites::take(const std::vector<fs::path>& files) {

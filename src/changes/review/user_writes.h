@@ -9,6 +9,7 @@
 
 #include "base/files/saved_document.h"
 #include "changes/review/turn_steps.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -16,12 +17,18 @@ namespace brask {
 class UserWrites {
  public:
   explicit UserWrites(std::filesystem::path file) : saved_(std::move(file), {kOwnerOnly}) {}
+  explicit UserWrites(const StorageRoots& roots)
+      : UserWrites(roots.user_root / "snapshots/written-by-user.json") {}
 
   const std::filesystem::path& file() const { return saved_.path(); }
 
   // He is about to write these files, or whatever is in these folders. That is on record until the
   // result is dropped, and stays so if anything has changed. Never throws: his text goes first.
   std::shared_ptr<void> begin(const std::vector<std::filesystem::path>& places);
+
+  // What he has begun to write there since that moment has come to nothing: a crash has cut it
+  // short, and the files are as they were. Never throws.
+  void forget_half(const std::vector<std::filesystem::path>& places, std::uint64_t since);
 
   // These files are his as they are, or gone, whoever has written them. Never throws.
   void take(const std::vector<std::filesystem::path>& files);

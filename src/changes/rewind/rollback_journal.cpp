@@ -14,6 +14,7 @@
 #include "agent/turn/turn_lock.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
+#include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
@@ -88,6 +89,13 @@ struct RollbackJournal {
     if (workspace.empty() || !is_within(path, workspace)) return false;
     const fs::path ours = directory.parent_path();
     return !is_within(path, session_dir) && (is_within(workspace, ours) || !is_within(path, ours));
+  }
+  std::vector<fs::path> users_files() const {
+    std::vector<fs::path> paths;
+    for (const File& it : files) {
+      if (is_in_workspace(it.path)) paths.push_back(it.path);
+    }
+    return paths;
   }
   fs::path aside(std::size_t index) const {
     return files[index].path.parent_path() /
@@ -483,14 +491,13 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const fs::path history = engine_sessions_.of(plan.session_id).history();
   if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
 
-  const bool has_users_files = std::ranges::any_of(
-      plan.files, [&](const FileChange& it) { return journal.is_in_workspace(it.path); });
-  const auto tree = has_users_files ? lock_files(plan.workspace) : std::nullopt;
+  const auto tree = journal.users_files().empty() ? std::nullopt : lock_files(plan.workspace);
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
   const fs::path pending = directory_ / (journal.id + kPending);
   write_json_file(pending, journal);
   wait_for_disk(directory_);
+  const auto writing = user_writes_.begin(journal.users_files());
   std::vector<fs::path> stayed;
   std::unique_ptr<Undo> undo;
   try {
@@ -566,6 +573,7 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
     journal.clear_aside();
   } else {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
+    user_writes_.forget_half(journal.users_files(), change_time(pending));
     undos_.forget(journal.session_id, journal.undo_id);
   }
   // The journal goes last: nobody looks for anything without it.

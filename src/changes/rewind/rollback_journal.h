@@ -17,6 +17,7 @@
 #include "agent/engine_session.h"
 #include "base/failure.h"
 #include "changes/review/undo.h"
+#include "changes/review/user_writes.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -78,6 +79,7 @@ class RollbackJournals {
   explicit RollbackJournals(const StorageRoots& roots)
       : directory_(roots.user_root / "rollback-transactions"),
         undos_(roots),
+        user_writes_(roots),
         engine_sessions_(EngineSessions::below(roots.user_root)) {}
 
   // Ends or takes back what was left half done in a session. Throws Failure when that's not
@@ -103,6 +105,7 @@ class RollbackJournals {
 
   const std::filesystem::path directory_;
   const Undos undos_;
+  mutable UserWrites user_writes_;  // what goes back is his doing
   const EngineSessions engine_sessions_;
 };
 

@@ -329,6 +329,8 @@ TEST_F(Rollback, IsSettledAfterACrash) {
     ASSERT_EQ(status, 0);
     journals.recover();
     EXPECT_EQ(files_of(work), before) << "killed at step " << step;
+    // Else he would count as at work on just these files, and the next attempt would leave them.
+    EXPECT_TRUE(UserWrites(roots).since(0).steps.empty());
   }
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }

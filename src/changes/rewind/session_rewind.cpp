@@ -482,13 +482,11 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
                                             GoneBack& done) {
   const fs::path& workspace = files.work.workspace;
   auto& changes = files.plan.changes;
-  std::vector<fs::path> places;         // no agent has changed these when they go back
   std::set<fs::path> absent;            // so nothing of his goes with them
   std::map<fs::path, FileState> stood;  // where no checkpoint has it
   const auto being_written =
       changes.empty() ? std::set<fs::path>() : files_being_written(workspace);
   for (FileChange& it : changes) {
-    places.push_back(it.path);
     if (!is_there(it.path)) absent.insert(it.path);
     if (files.work.moments.empty()) stood.emplace(it.path, look(it.path));
     it.may_stay &= !is_strict;
@@ -514,7 +512,6 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
       done.left.emplace(entry, reason);
     }
     done.left.merge(still_parked(workspace, files.work.parked));
-    const auto writing = reviews_.user_writes().begin(places);
     // Somebody has saved these just now.
     for (const fs::path& file : journals_.apply(plan)) {
       const std::string path = file.lexically_relative(workspace);

@@ -1012,6 +1012,8 @@ TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
     std::string before, command, since, status;
     bool can_go_back = true;
   };
+  work.git({"config", "user.name", "A"});
+  work.git({"config", "user.email", "a@b"});
   const std::string stages = "sed -i s/1/his/ f; git add f", notes = "echo notes > notes";
   std::uint32_t turn = 0;
   for (const Case& it : std::vector<Case>{

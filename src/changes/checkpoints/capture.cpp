@@ -418,8 +418,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     look_at_tracked_files(workspace, now);
     note_names(now, kMostTags);
   });
-  auto filtered = spawn(
-      [&] { return limits.permissions ? filtered_files(workspace) : std::set<std::string>(); });
+  auto unchanged =
+      spawn([&] { return limits.permissions ? untold_files(*git) : std::set<std::string>(); });
   now.repository = git->shared;
   const std::string format =
       git_setting(now.repository + "/config", "extensions", "objectformat").value_or("sha1");
@@ -452,7 +452,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       }
     }
     if (is_any_passing) remove_half_written();  // another window may have died
-    std::set<std::string> untold = filtered.join();
+    std::set<std::string> untold = unchanged.join();
     untold.insert(hidden.begin(), hidden.end());
     for (const std::string& path : untold) {
       const bool is_told =

@@ -16,7 +16,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/files/change_time.h"
-#include "base/git/linked_tree.h"
+#include "base/git/git_index.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/git_then.h"
@@ -211,20 +211,28 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
   return {paths.begin(), paths.end()};
 }
 
-std::set<std::string> filtered_files(const std::filesystem::path& directory) {
+std::set<std::string> untold_files(const GitDirectories& git) {
+  std::set<std::string> untold;
+  visit_index(git.own, [&](const IndexedFile& it) {
+    const Facts now = it.is_marked ? look_at(git.top / it.name) : Facts();
+    const bool is_same = it.size == static_cast<std::uint32_t>(now.stx_size) &&
+                         it.written == moment_of(now.stx_mtime);
+    if (now.stx_mode != 0 && !is_same) untold.insert(it.name);
+    return true;
+  });
   constexpr std::string_view kFilter = "filter.", kClean = ".clean";
   std::vector<std::string> list = {"ls-files", "-z", "--"};
   const Output filters = run_git(
-      directory, {"config", "--name-only", "--get-regexp", R"(^filter\.[[:alnum:]_-]+\.clean$)"});
+      git.top, {"config", "--name-only", "--get-regexp", R"(^filter\.[[:alnum:]_-]+\.clean$)"});
   for (std::string_view name : split_lines(filters.text)) {
     name = name.substr(kFilter.size(), name.size() - kFilter.size() - kClean.size());
     // That one keeps all elsewhere, and there may be many large ones.
     if (name != "lfs") list.push_back(":(attr:filter=" + std::string(name) + ")");
   }
-  if (list.back() == "--") return {};
-  const std::string files = git_bytes(directory, std::move(list));
-  const auto names = split_records(files);
-  return {names.begin(), names.end()};
+  if (list.back() == "--") return untold;
+  const std::string files = git_bytes(git.top, std::move(list));
+  for (const std::string_view name : split_records(files)) untold.emplace(name);
+  return untold;
 }
 
 void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot) {

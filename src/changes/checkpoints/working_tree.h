@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "changes/checkpoints/checkpoint_records.h"
 
@@ -48,9 +49,10 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
 std::vector<std::filesystem::path> written_since(std::uint64_t moment,
                                                  const std::filesystem::path& directory);
 
-// The files of which a filter leaves something out of commits, such as the outputs of notebooks:
-// git calls them unchanged, and couldn't give them back. Throws GitError.
-std::set<std::string> filtered_files(const std::filesystem::path& directory);
+// Files that git calls unchanged, and couldn't give back: of some a filter leaves something out of
+// commits, such as the outputs of notebooks, and of others it was told to overlook the user's own
+// settings. Throws GitError.
+std::set<std::string> untold_files(const GitDirectories& git);
 
 // Notes in a snapshot what git doesn't tell of the files in its index, after a look at each. Throws
 // GitError.

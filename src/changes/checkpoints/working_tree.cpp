@@ -30,6 +30,7 @@ namespace {
 using Change = WorkingTreeStatus::Change;
 
 constexpr std::size_t kLongestList = 16 << 20;  // bytes
+constexpr std::uintmax_t kLarge = 5 << 20;      // as well
 
 // What follows the nth space.
 std::string_view after_spaces(std::string_view record, int count) {
@@ -90,7 +91,8 @@ std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path
 }  // namespace
 
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
-                                      std::size_t most_untracked, const GitOptions& options) {
+                                      std::size_t most_untracked, std::uintmax_t most_bytes,
+                                      const GitOptions& options) {
   WorkingTreeStatus status{.under_way = under_way_in(directory)};
   std::vector<std::string> directories;
   std::map<std::string, Change> changes;
@@ -139,10 +141,18 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
     std::vector<std::pair<const std::string, std::vector<Change>>*> by_size;
     for (auto& it : folders) by_size.push_back(&it);
     std::ranges::stable_sort(by_size, {}, [](const auto* it) { return it->second.size(); });
-    // A large one leaves the others their room.
+    // A large one leaves the others their room. Of a few files each is judged by itself.
+    constexpr std::size_t kFew = 1000;
+    std::uintmax_t bytes = 0;
     for (auto* it : by_size) {
       untracked_files += it->second.size();
       if (untracked_files > most_untracked) break;
+      for (const Change& file : it->second) {
+        std::error_code gone;
+        const std::uintmax_t size = std::filesystem::file_size(directory / file.path, gone);
+        if (size <= kLarge) bytes += size;
+      }
+      if (untracked_files > kFew && bytes > most_bytes) break;
       std::erase(directories, it->first.substr(0, it->first.size() - 1));
       for (Change& file : it->second) add(std::move(file));
     }
@@ -193,10 +203,10 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
                                                  const std::filesystem::path& directory) {
   std::vector<std::pair<std::uint64_t, std::filesystem::path>> files;
   const search::FileVisitor visit = [&](const search::WalkedFile& file) {
-    constexpr off_t kLarge = 5 << 20;
     struct stat status;
     const bool is_there = ::lstat(file.path.c_str(), &status) == 0;
-    if (is_there && change_time(status) >= moment && status.st_size <= kLarge) {
+    if (is_there && change_time(status) >= moment &&
+        static_cast<std::uintmax_t>(status.st_size) <= kLarge) {
       files.emplace_back(change_time(status), file.path);
     }
     return true;

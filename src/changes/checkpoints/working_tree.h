@@ -33,9 +33,11 @@ struct WorkingTreeStatus {
 };
 
 // `directory` is the root of the tree. Untracked directories are looked into, small ones first, as
-// long as there are no more than `most_untracked` files in them. Throws GitError.
+// long as there are no more than `most_untracked` files in them, nor, if these are many, more than
+// so many bytes. Throws GitError.
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
-                                      std::size_t most_untracked, const GitOptions& options = {});
+                                      std::size_t most_untracked, std::uintmax_t most_bytes,
+                                      const GitOptions& options = {});
 
 // Whether all that git would look at there is as it was at that moment: no file and no folder has
 // changed since, nor what git itself has noted. `ignored` are passed over, as `working_tree_status`

@@ -58,9 +58,10 @@ class Keeping {
   Keeping(const path& project, const FindLeftOut& find_left_out)
       : project_(project), find_left_out_(find_left_out), git_(git_directories(project)) {}
 
+  // There are no checkpoints of a part of a repository.
   bool is_any() {
     left_out();
-    return !keeps_nothing_;
+    return !keeps_nothing_ && project_ == git_->top;
   }
 
   // What a file or folder is lost with: itself, or a folder around it that git ignores. Nothing
@@ -216,10 +217,17 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   Keeping keeping(here, find_left_out);
   // Files take the places of such that are lost. Who refuses that wants both back.
   bool takes_places = false;
+  std::error_code no_project;
+  const path top = fs::canonical(here, no_project);
   const auto note_one = [&](const path& given, Loss loss) {
     path file = given.lexically_normal();
     if (!file.has_filename()) file = file.parent_path();
     std::error_code error;
+    // A folder may be a link, and what is behind it nobody keeps for the project.
+    if (const path folder = fs::canonical(file.parent_path(), error); !error) {
+      const path known = is_within(folder, top) ? here / folder.lexically_relative(top) : folder;
+      file = (known / file.filename()).lexically_normal();
+    }
     const bool is_device = is_within(file, "/dev") && !is_within(file, here);
     if (is_device || !fs::exists(fs::symlink_status(file, error))) return;
     if (!takes_places && !keeping.lost_with(file)) return;
@@ -233,6 +241,9 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   const auto note = [&](const path& file, const Loss& loss) {
     for (const char* const part : {"", "-wal", "-shm", "-journal"})
       note_one(path(file) += part, loss);
+    std::error_code error;  // who writes to a link writes what it leads to
+    const path target = loss.is_written ? fs::canonical(file, error) : path();
+    if (fs::is_symlink(file, error) && fs::is_regular_file(target, error)) note_one(target, loss);
   };
   const ShellLine line = read_line(command.command);
   const path directory = command.workdir.empty() ? here : written_path(here, command.workdir);

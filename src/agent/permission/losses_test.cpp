@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <utility>
 #include <vector>
 
@@ -33,8 +34,9 @@ struct LossesTest : testing::Test {
                      top / "release.jks"};
     };
     const ExecShellIntent command{line, ""};
-    Losses found = lost_by(command, project.path().native() + folder, left_out);
-    if (found.empty() && may_lose_any(command, project.path(), left_out)) found["anything"];
+    const std::string root = project.path().native() + folder;
+    Losses found = lost_by(command, root, left_out);
+    if (found.empty() && may_lose_any(command, root, left_out)) found["anything"];
     return found;
   }
   std::string names(const std::string& line, const std::string& folder = "") {
@@ -72,7 +74,31 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
   EXPECT_EQ(names("git clean -ffdx data/inner"), "data/inner");
   EXPECT_EQ(names("git worktree remove build/tree"), "");
   EXPECT_EQ(names("git worktree remove --force build/tree"), "build/tree");
-  EXPECT_EQ(names("rm a.cpp", "/src"), "src/a.cpp");  // a part has no checkpoints
+  // A part has no checkpoints.
+  EXPECT_EQ(names("rm a.cpp", "/src"), "src/a.cpp");
+  EXPECT_EQ(names("make", "/src"), "anything");
+}
+
+TEST_F(LossesTest, JudgesByWhereLinksLead) {
+  const TemporaryDirectory home;
+  const fs::path note = home / "note";
+  std::ofstream(note) << "mine";
+  fs::create_directory_symlink(home.path(), project / "home");
+  fs::create_symlink(note, project / "note");
+  fs::create_directory_symlink("data", project / "linked");
+  fs::create_directory_symlink("src", project / "code");
+  for (const auto& [line, expected] : Cases{{"rm home/note", note},
+                                            {"sed -i s/a/b/ home/note", note},
+                                            {"echo > note", note},
+                                            {"rm note home", ""},
+                                            {"rm linked/only.csv code/a.cpp", "data/only.csv"}}) {
+    EXPECT_EQ(names(line), expected) << line;
+  }
+  const fs::path elsewhere = home / "project";  // the project itself may be opened by a link
+  fs::create_directory_symlink(project.path(), elsewhere);
+  const auto left_out = [](const fs::path& top) { return LeftOut{top / ".env"}; };
+  EXPECT_EQ(lost_by({"rm .env new.txt", ""}, elsewhere, left_out).begin()->first,
+            elsewhere / ".env");
 }
 
 // Nothing has the commits any more when these go, nor the files that were committed.

@@ -411,15 +411,16 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
   if (is_known && holds_still(*last, hidden)) return *last;
   auto changes = spawn([&] {
-    return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files, {});
+    return limits.all_since ? working_tree_status(workspace, kMostFiles, UINT64_MAX)
+                            : working_tree_status(workspace, limits.files, limits.all_files / 2);
   });
   auto tracked = spawn([&] {
     if (!limits.permissions) return;
     look_at_tracked_files(workspace, now);
     note_names(now, kMostTags);
   });
-  auto filtered = spawn(
-      [&] { return limits.permissions ? filtered_files(workspace) : std::set<std::string>(); });
+  auto unchanged =
+      spawn([&] { return limits.permissions ? untold_files(*git) : std::set<std::string>(); });
   now.repository = git->shared;
   const std::string format =
       git_setting(now.repository + "/config", "extensions", "objectformat").value_or("sha1");
@@ -452,7 +453,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       }
     }
     if (is_any_passing) remove_half_written();  // another window may have died
-    std::set<std::string> untold = filtered.join();
+    std::set<std::string> untold = unchanged.join();
     untold.insert(hidden.begin(), hidden.end());
     for (const std::string& path : untold) {
       const bool is_told =
@@ -492,8 +493,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
 
 LeftOut left_out_of_checkpoints(const fs::path& top) {
   const CaptureLimits limits;
-  const WorkingTreeStatus status =
-      working_tree_status(top, limits.files, {.time = std::chrono::seconds(5)});
+  const WorkingTreeStatus status = working_tree_status(top, limits.files, limits.all_files / 2,
+                                                       {.time = std::chrono::seconds(5)});
   LeftOut left_out;
   CheckpointSnapshot now;
   Capture capture(now, top, limits, UINT64_MAX, {});

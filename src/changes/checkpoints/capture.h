@@ -21,7 +21,7 @@ struct CaptureLimits {
   std::uint64_t untracked_file = 5 << 20;  // bytes, as the next two
   std::uint64_t tracked_file = 20 << 20;
   std::uint64_t all_files = 25 << 20;
-  std::size_t files = 1000;
+  std::size_t files = 5000;  // a busy machine looks at these in half a second
   // What was written since then is taken all the same, links as links, as far as memory and the
   // disk go.
   std::optional<std::uint64_t> all_since = {};

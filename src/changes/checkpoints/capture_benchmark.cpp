@@ -55,5 +55,24 @@ void CaptureChanges(benchmark::State& state) {
 }
 BENCHMARK(CaptureChanges)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// A site that git doesn't know yet: all of it is new, or one page since the last checkpoint.
+void CaptureNewFiles(benchmark::State& state) {
+  const TestRepository tree;
+  const TemporaryDirectory data;
+  for (int file = 0; file < state.range(0); ++file) {
+    tree.write("new/" + std::to_string(file), std::to_string(file) + std::string(2000, 'x'));
+  }
+  const auto last = capture_workspace(tree.path(), data.path(), "s", "1-before");
+  for (auto _ : state) {
+    tree.write("new/0", std::to_string(state.iterations()));
+    capture_workspace(tree.path(), data.path(), "s", "2-before", {}, {},
+                      state.range(1) == 0 ? nullptr : &last);
+  }
+}
+BENCHMARK(CaptureNewFiles)
+    ->ArgsProduct({{1000, 5000}, {0, 1}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
 }  // namespace
 }  // namespace brask

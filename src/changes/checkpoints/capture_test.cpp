@@ -128,6 +128,22 @@ TEST(CaptureWorkspace, LeavesOutOnlyTheFolderThatIsTooLarge) {
   EXPECT_EQ(some.omissions[0].path, "large");
 }
 
+// A new site has many small pages; what a program has put beside it may be far too much.
+TEST(CaptureWorkspace, KeepsManyNewFilesAsLongAsTheyAreSmall) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  for (int i = 0; i < 1100; ++i) {
+    work.write("pages/" + std::to_string(i), "new");
+    work.write("unpacked/in/" + std::to_string(i), std::string(100, 'x'));
+  }
+  work.write("unpacked/more", "");
+  const auto some =
+      capture_workspace(work.path(), data.path(), "s", "1-before", {.all_files = 100'000});
+  EXPECT_EQ(some.files.size(), 1100);
+  ASSERT_EQ(some.omissions.size(), 1);
+  EXPECT_EQ(some.omissions[0].path, "unpacked");
+}
+
 TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   const TestRepository work;
   for (const char* file : {"clean", "large", "small"}) work.write(file, "one");

@@ -246,11 +246,13 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
     return replace_file(until_file(known.back()), std::to_string(looked_at),
                         {.mode = kOwnerOnly, .may_be_lost = true});
   }
+  // Who goes back reads them all.
+  const std::size_t most = kMostInTurns * 1000 / std::max(1000UL, snapshot.files.size());
   write_json_file(directory / (id + ".json"),
                   TurnCheckpointRecord::of(id, moment, std::move(snapshot)));
   std::vector<CheckpointSnapshot> dropped;
   std::error_code ignored;
-  for (std::size_t at = 0; at + kMostInTurns <= known.size(); ++at) {
+  for (std::size_t at = 0; at + most <= known.size(); ++at) {
     if (auto record = read_in_turn(known[at])) dropped.push_back(std::move(record->snapshot));
     fs::remove(known[at], ignored);
     fs::remove(until_file(known[at]), ignored);

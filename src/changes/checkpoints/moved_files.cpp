@@ -21,7 +21,7 @@ struct Identity {
   std::uint64_t born_ms = 0;  // or when it was written last, where the disk doesn't tell
 };
 
-Identity look_at(const fs::path& place) {
+Identity identify(const fs::path& place) {
   struct statx file;
   if (::statx(AT_FDCWD, place.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME,
               &file) != 0 ||
@@ -41,8 +41,8 @@ Identity look_at(const fs::path& place) {
 
 }  // namespace
 
-std::string file_identity(const fs::path& place) { return look_at(place).text; }
-std::uint64_t born_at(const fs::path& place) { return look_at(place).born_ms; }
+std::string file_identity(const fs::path& place) { return identify(place).text; }
+std::uint64_t born_at(const fs::path& place) { return identify(place).born_ms; }
 
 std::map<fs::path, fs::path> find_moved(const fs::path& root,
                                         const std::map<std::string, fs::path>& known) {

@@ -16,7 +16,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/files/change_time.h"
-#include "base/git/linked_tree.h"
+#include "base/git/git_index.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/git_then.h"
@@ -30,6 +30,7 @@ namespace {
 using Change = WorkingTreeStatus::Change;
 
 constexpr std::size_t kLongestList = 16 << 20;  // bytes
+constexpr std::uintmax_t kLarge = 5 << 20;      // as well
 
 // What follows the nth space.
 std::string_view after_spaces(std::string_view record, int count) {
@@ -90,7 +91,8 @@ std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path
 }  // namespace
 
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
-                                      std::size_t most_untracked, const GitOptions& options) {
+                                      std::size_t most_untracked, std::uintmax_t most_bytes,
+                                      const GitOptions& options) {
   WorkingTreeStatus status{.under_way = under_way_in(directory)};
   std::vector<std::string> directories;
   std::map<std::string, Change> changes;
@@ -139,10 +141,18 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
     std::vector<std::pair<const std::string, std::vector<Change>>*> by_size;
     for (auto& it : folders) by_size.push_back(&it);
     std::ranges::stable_sort(by_size, {}, [](const auto* it) { return it->second.size(); });
-    // A large one leaves the others their room.
+    // A large one leaves the others their room. Of a few files each is judged by itself.
+    constexpr std::size_t kFew = 1000;
+    std::uintmax_t bytes = 0;
     for (auto* it : by_size) {
       untracked_files += it->second.size();
       if (untracked_files > most_untracked) break;
+      for (const Change& file : it->second) {
+        std::error_code gone;
+        const std::uintmax_t size = std::filesystem::file_size(directory / file.path, gone);
+        if (size <= kLarge) bytes += size;
+      }
+      if (untracked_files > kFew && bytes > most_bytes) break;
       std::erase(directories, it->first.substr(0, it->first.size() - 1));
       for (Change& file : it->second) add(std::move(file));
     }
@@ -193,10 +203,10 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
                                                  const std::filesystem::path& directory) {
   std::vector<std::pair<std::uint64_t, std::filesystem::path>> files;
   const search::FileVisitor visit = [&](const search::WalkedFile& file) {
-    constexpr off_t kLarge = 5 << 20;
     struct stat status;
     const bool is_there = ::lstat(file.path.c_str(), &status) == 0;
-    if (is_there && change_time(status) >= moment && status.st_size <= kLarge) {
+    if (is_there && change_time(status) >= moment &&
+        static_cast<std::uintmax_t>(status.st_size) <= kLarge) {
       files.emplace_back(change_time(status), file.path);
     }
     return true;
@@ -211,20 +221,28 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
   return {paths.begin(), paths.end()};
 }
 
-std::set<std::string> filtered_files(const std::filesystem::path& directory) {
+std::set<std::string> untold_files(const GitDirectories& git) {
+  std::set<std::string> untold;
+  visit_index(git.own, [&](const IndexedFile& it) {
+    const Facts now = it.is_marked ? look_at(git.top / it.name) : Facts();
+    const bool is_same = it.size == static_cast<std::uint32_t>(now.stx_size) &&
+                         it.written == moment_of(now.stx_mtime);
+    if (now.stx_mode != 0 && !is_same) untold.insert(it.name);
+    return true;
+  });
   constexpr std::string_view kFilter = "filter.", kClean = ".clean";
   std::vector<std::string> list = {"ls-files", "-z", "--"};
   const Output filters = run_git(
-      directory, {"config", "--name-only", "--get-regexp", R"(^filter\.[[:alnum:]_-]+\.clean$)"});
+      git.top, {"config", "--name-only", "--get-regexp", R"(^filter\.[[:alnum:]_-]+\.clean$)"});
   for (std::string_view name : split_lines(filters.text)) {
     name = name.substr(kFilter.size(), name.size() - kFilter.size() - kClean.size());
     // That one keeps all elsewhere, and there may be many large ones.
     if (name != "lfs") list.push_back(":(attr:filter=" + std::string(name) + ")");
   }
-  if (list.back() == "--") return {};
-  const std::string files = git_bytes(directory, std::move(list));
-  const auto names = split_records(files);
-  return {names.begin(), names.end()};
+  if (list.back() == "--") return untold;
+  const std::string files = git_bytes(git.top, std::move(list));
+  for (const std::string_view name : split_records(files)) untold.emplace(name);
+  return untold;
 }
 
 void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "changes/checkpoints/checkpoint_records.h"
 
@@ -32,9 +33,11 @@ struct WorkingTreeStatus {
 };
 
 // `directory` is the root of the tree. Untracked directories are looked into, small ones first, as
-// long as there are no more than `most_untracked` files in them. Throws GitError.
+// long as there are no more than `most_untracked` files in them, nor, if these are many, more than
+// so many bytes. Throws GitError.
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
-                                      std::size_t most_untracked, const GitOptions& options = {});
+                                      std::size_t most_untracked, std::uintmax_t most_bytes,
+                                      const GitOptions& options = {});
 
 // Whether all that git would look at there is as it was at that moment: no file and no folder has
 // changed since, nor what git itself has noted. `ignored` are passed over, as `working_tree_status`
@@ -48,9 +51,10 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
 std::vector<std::filesystem::path> written_since(std::uint64_t moment,
                                                  const std::filesystem::path& directory);
 
-// The files of which a filter leaves something out of commits, such as the outputs of notebooks:
-// git calls them unchanged, and couldn't give them back. Throws GitError.
-std::set<std::string> filtered_files(const std::filesystem::path& directory);
+// Files that git calls unchanged, and couldn't give back: of some a filter leaves something out of
+// commits, such as the outputs of notebooks, and of others it was told to overlook the user's own
+// settings. Throws GitError.
+std::set<std::string> untold_files(const GitDirectories& git);
 
 // Notes in a snapshot what git doesn't tell of the files in its index, after a look at each. Throws
 // GitError.

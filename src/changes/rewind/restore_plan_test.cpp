@@ -256,7 +256,8 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
     work.write(name, "two");
   }
   const auto done = since(then);
-  EXPECT_EQ(plan_restore(done).restored, (std::vector<std::string>{"back\\slash", "seen"}));
+  EXPECT_EQ(plan_restore(done).restored,
+            (std::vector<std::string>{"back\\slash", "marked", "seen"}));
   EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "marked", "new.log"}));
 }
 
@@ -749,6 +750,9 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"git config filter.part.clean 'grep -v own'; echo 'b filter=part' > .gitattributes; "
             "printf '2\\nown\\n' > b; git add .; git commit -qm 2",
             "rm b; git checkout -q b"},
+           // Settings of his own.
+           {"git update-index --assume-unchanged b; echo mine > b", "rm b"},
+           {"git update-index --skip-worktree b; echo mine > b", "echo 2 >> b"},
            {"ln -s b l; git add l; git commit -qm 2", "rm l; mkdir l; echo 1 | tee l/x > another"},
            {"git config core.symlinks false; ln -s b l; git add l; git commit -qm 2; rm l; "
             "git checkout -q l",

@@ -27,7 +27,32 @@ bool is_one_of(int error, std::initializer_list<int> some) {
   return std::ranges::find(some, error) != some.end();
 }
 
-// Gives one file what another has beside its content; false when the system doesn't allow it all.
+// Gives the error number, or 0.
+int put(const Descriptor& file, std::string_view bytes) {
+  const auto size = static_cast<off_t>(bytes.size());
+  for (off_t at = 0; at < size;) {
+    const ssize_t count = ::pwrite(file.get(), bytes.data() + at, bytes.size() - at, at);
+    if (count < 0 && errno != EINTR) return errno;
+    at += std::max<ssize_t>(count, 0);
+  }
+  return ::ftruncate(file.get(), size) == 0 && ::fsync(file.get()) == 0 ? 0 : errno;
+}
+
+void write_into(const path& name, std::string_view bytes) {
+  const Descriptor file(::open(name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (!file) throw error_of(errno);
+  const std::string old = read_file(name).value_or("");
+  const int error = put(file, bytes);
+  if (error == 0) return;
+  // The old text has its room on the disk still.
+  if (put(file, old) != 0) {
+    throw Failure("'" + name.string() + "' was damaged while it was written");
+  }
+  throw error_of(error);
+}
+
+}  // namespace
+
 bool copy_attributes(const path& from, const path& to) {
   struct stat old, fresh;
   const Descriptor file(::open(to.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
@@ -56,32 +81,6 @@ bool copy_attributes(const path& from, const path& to) {
   }
   return true;
 }
-
-// Gives the error number, or 0.
-int put(const Descriptor& file, std::string_view bytes) {
-  const auto size = static_cast<off_t>(bytes.size());
-  for (off_t at = 0; at < size;) {
-    const ssize_t count = ::pwrite(file.get(), bytes.data() + at, bytes.size() - at, at);
-    if (count < 0 && errno != EINTR) return errno;
-    at += std::max<ssize_t>(count, 0);
-  }
-  return ::ftruncate(file.get(), size) == 0 && ::fsync(file.get()) == 0 ? 0 : errno;
-}
-
-void write_into(const path& name, std::string_view bytes) {
-  const Descriptor file(::open(name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  if (!file) throw error_of(errno);
-  const std::string old = read_file(name).value_or("");
-  const int error = put(file, bytes);
-  if (error == 0) return;
-  // The old text has its room on the disk still.
-  if (put(file, old) != 0) {
-    throw Failure("'" + name.string() + "' was damaged while it was written");
-  }
-  throw error_of(error);
-}
-
-}  // namespace
 
 std::unique_ptr<FreshFile> stage(const path& staged, std::string_view bytes) {
   try {

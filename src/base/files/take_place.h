@@ -13,6 +13,10 @@ namespace brask {
 // new files. Throws std::system_error.
 std::unique_ptr<FreshFile> stage(const std::filesystem::path& staged, std::string_view bytes);
 
+// Gives one file what another has beside its content: owner, permissions, extended attributes.
+// False when the system doesn't allow it all.
+bool copy_attributes(const std::filesystem::path& from, const std::filesystem::path& to);
+
 // Gives an existing file `bytes`, of which `staged` is a copy beside it. The file keeps its owner,
 // its permissions and its extended attributes. Readers see the old content or the new, unless no
 // other file can take its place: one of another owner, a single file that was mounted, or one in a

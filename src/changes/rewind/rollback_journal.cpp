@@ -193,15 +193,15 @@ bool can_belong_to(const struct stat& status, const fs::path& free) {
   return can;
 }
 
-// Whose the file is, and who may do what with it.
-void adopt(const fs::path& path, const std::optional<struct stat>& old, const FileChange& change) {
-  const struct stat now = status_of(path).value();
-  const bool is_copy = old && S_ISREG(old->st_mode);
-  if (is_copy && (old->st_uid != now.st_uid || old->st_gid != now.st_gid) &&
-      ::lchown(path.c_str(), old->st_uid, old->st_gid) != 0) {
-    throw failure("restore the owner of", change.path, errno);
+// Whose the file is, and who may do what with it: as the one that it takes the place of, if there
+// was one.
+void adopt(const fs::path& path, const fs::path& old, const FileChange& change) {
+  const bool is_copy = !old.empty() && S_ISREG(status_of(old).value().st_mode);
+  if (is_copy && old != path && !copy_attributes(old, path)) {
+    throw failure("restore the owner of", change.path, EPERM);
   }
-  mode_t mode = (is_copy ? old->st_mode : now.st_mode) & 07777;
+  const struct stat now = status_of(path).value();
+  mode_t mode = now.st_mode & 07777;
   if (change.mode && (!is_copy || change.executable)) {
     mode = *change.mode;
   } else if (change.executable) {
@@ -373,12 +373,12 @@ void Change::place() {
   if (is_written_into) {
     if (read_file(path, kAnySize) != read_file(aside, kAnySize)) return pass_over();
     take_place(nullptr, path, read_file(fresh, kAnySize).value());
-    adopt(path, here, wanted);
+    adopt(path, path, wanted);
     return remove_file(fresh);
   }
   if (!wanted.is_link) {
     if (!existed && !wanted.stored_at.empty()) give_date(fresh, wanted.stored_at);
-    adopt(fresh, existed ? status_of(aside) : std::nullopt, wanted);
+    adopt(fresh, existed ? aside : fs::path(), wanted);
   }
   if (is_saved()) return pass_over();
   rename_file(fresh, path, "write", path);
@@ -442,6 +442,14 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     const fs::path old = aside(index);
     if (!status_of(old)) continue;
     remove_file(fresh(index));
+    // We remove nothing where a new text is to come: the user has moved the file, and both names
+    // would lead to one.
+    if (written.contains(index) && !status_of(path) && S_ISREG(status_of(old)->st_mode)) {
+      const fs::path own = fresh(index);
+      copy_file_like(old, own);
+      copy_attributes(old, own);
+      rename_file(own, old, "restore", path);
+    }
     if (is_users(index)) {
       if (!files[index].existed) {
         remove_file(old);

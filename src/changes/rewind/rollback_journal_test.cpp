@@ -374,6 +374,23 @@ TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
+// Else who writes into one of them has changed both.
+TEST_F(Rollback, LeavesNoTwinOfAFileThatWasMovedAfterACrash) {
+  RollbackPlan cut = plan();
+  cut.files = {{.path = work / "edited", .content = text("old")},
+               {.path = work / "last", .content = []() -> std::string { ::_exit(0); }}};
+  const pid_t child = ::fork();
+  if (child == 0) journals.apply(cut);
+  int status = -1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  fs::rename(work / "edited", work / "moved");
+  journals.recover();
+  for (const char* name : {"edited", "moved"}) {
+    EXPECT_EQ(read_file(work / name), "new") << name;
+    EXPECT_EQ(fs::hard_link_count(work / name), 1u) << name;
+  }
+}
+
 // Another daemon may go on meanwhile.
 TEST_F(Rollback, IsSeenInListsOfSessionsAlsoWhenACrashHasCutItShort) {
   const MetadataFiles sessions;

@@ -88,7 +88,10 @@ Child start_shell(const TerminalSession::Plan& plan) {
                   .directory = plan.directory,
                   .environment = plan.environment,
                   .terminal = plan.size};
-  command.environment.merge(Environment{{"TERM", "xterm-256color"}, {"COLORTERM", "truecolor"}});
+  // Who only looks, as by "git status", then writes nothing, and nobody asks whether it was he who
+  // has changed files beside an agent.
+  command.environment.merge(Environment{
+      {"TERM", "xterm-256color"}, {"COLORTERM", "truecolor"}, {"GIT_OPTIONAL_LOCKS", "0"}});
   // Here the user starts the programs, and may have "./node_modules/.bin" among their places.
   if (const char* path = std::getenv("PATH")) command.environment.emplace("PATH", path);
   command.environment.merge(own_environment());

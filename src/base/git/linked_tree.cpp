@@ -1,5 +1,7 @@
 #include "base/git/linked_tree.h"
 
+#include <limits.h>
+
 #include <algorithm>
 #include <system_error>
 #include <utility>
@@ -17,10 +19,9 @@ namespace fs = std::filesystem;
 namespace {
 
 // What git writes there is one path, and only the end of its line doesn't belong to it. Git itself
-// reads as much of it, and no further than to a zero byte.
+// reads no further than to a zero byte.
 std::optional<std::string> path_in(const fs::path& file) {
-  constexpr std::size_t kLargest = 1 << 20;
-  auto text = readable_file(file, kLargest);
+  auto text = readable_file(file, PATH_MAX);  // what is longer names nothing
   if (!text) return std::nullopt;
   text->resize(text->find_last_not_of("\r\n") + 1);
   text->resize(std::min(text->size(), text->find('\0')));

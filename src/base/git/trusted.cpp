@@ -50,12 +50,23 @@ bool is_of_another_tree(const GitDirectories& git) {
          (git.own != git.top && fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
 }
 
+// Whether it is on the disk with the user's data.
+bool is_on_own_disk(const Facts& file) {
+  const Facts data = look_at(notes());
+  return data.stx_mode == 0 ||
+         (file.stx_dev_major == data.stx_dev_major && file.stx_dev_minor == data.stx_dev_minor);
+}
+
 // Another one at the same place has another, but not one that is renamed. On a disk that doesn't
-// know when it was made it has one by its place.
+// know when it was made it has one by its place. Whoever brings a disk of his own has written all
+// of that himself.
 std::string identity_of(const fs::path& folder) {
   const Facts found = look_at(folder);
+  const std::string disk = is_on_own_disk(found) ? ""
+                                                 : std::to_string(found.stx_dev_major) + ':' +
+                                                       std::to_string(found.stx_dev_minor) + ' ';
   const bool has_birth = (found.stx_mask & STATX_BTIME) != 0;
-  return std::to_string(found.stx_ino) + ' ' + std::to_string(found.stx_btime.tv_sec) + ' ' +
+  return disk + std::to_string(found.stx_ino) + ' ' + std::to_string(found.stx_btime.tv_sec) + ' ' +
          (has_birth ? std::to_string(found.stx_btime.tv_nsec) : folder.native());
 }
 
@@ -88,11 +99,7 @@ GitDirectories all_of(const fs::path& repository) { return {repository, reposito
 // On another disk than that with the user's data git may have worked for somebody else, unless it's
 // for a linked tree or a submodule: these lie inside of the repository to which they belong.
 bool is_at_home(const fs::path& own) {
-  const Facts here = look_at(own), data = look_at(notes());
-  if (data.stx_mode == 0 ||
-      (here.stx_dev_major == data.stx_dev_major && here.stx_dev_minor == data.stx_dev_minor)) {
-    return true;
-  }
+  if (is_on_own_disk(look_at(own))) return true;
   for (fs::path at = own; at.has_relative_path();) {
     if (is_noted(all_of(at = at.parent_path()))) return true;
   }

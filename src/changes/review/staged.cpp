@@ -209,16 +209,24 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
     staged[path] = it.how.starts_with('U') ? CheckpointFileRecord::kConflict
                                            : std::string(it.mode) + " " + std::string(it.id);
   }
-  if (git->under_way().empty()) return;
+  const bool is_merging = !git->under_way().empty();
+  if (!is_merging && staged.empty()) return;
   const std::string conflicts = git_bytes(top, {"ls-files", "--resolve-undo", "-z"});
   const std::string none = std::string(RawChange::kNone) + " " + std::string(head.size(), '0');
   for (const std::string_view it : split_records(conflicts)) {
     const std::string path(path_of(it)), stage(it.substr(0, it.find('\t')));
+    if (!is_merging && !staged.contains(path)) continue;
     settled[path].emplace_back(it);
     // With what the current commit has, which is our side, it doesn't differ from that.
     std::string& ours = committed.try_emplace(path, none).first->second;
     if (!staged.contains(path) && stage.ends_with(" 2")) ours = stage.substr(0, stage.size() - 2);
   }
+  if (is_merging) return;
+  // "git stash pop" may leave conflicts, too. As long as nobody has committed them our side is
+  // there.
+  std::erase_if(settled, [&](const auto& it) {
+    return std::ranges::count(it.second, committed.at(it.first) + " 2\t" + it.first) == 0;
+  });
 }
 
 std::string Index::of(std::string_view path) const { return entry_in(staged, path); }

@@ -1025,6 +1025,8 @@ TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
            {"git rm -q --cached f", "git reset -q", "true", "D  f\n?? f"},
            {notes, "git add -A", "true", "?? notes"},
            {notes, "git add -A", "git reset -q; git add notes", "A  notes"},
+           {"sed -i s/1/2/ f; git stash -q; sed -i s/1/3/ f; git commit -qam 3; git stash pop -q",
+            "echo settled > f; git add f", "true", "UU f"},
            {"git checkout -qb side; sed -i s/1/2/ f; git commit -qam 2; git checkout -q main; "
             "sed -i s/1/3/ f; git commit -qam 3",
             "git merge -q side", "true", "UU f", false}}) {

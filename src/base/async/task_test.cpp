@@ -98,8 +98,8 @@ TEST(Task, RunsOrCantBeSpawned) {
   }
   ::pthread_setattr_default_np(&before);
   EXPECT_EQ(group.size(), static_cast<std::size_t>(spawned));
-  EXPECT_EQ(captured.use_count(), spawned + 1);
   while (running < spawned) sleep_for(1ms);
+  EXPECT_EQ(captured.use_count(), spawned + 1);
 }
 
 TEST(TaskGroup, HandsBackEachFinishedTaskOnceAndEndsTheRest) {

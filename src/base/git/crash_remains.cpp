@@ -175,7 +175,7 @@ void fill_emptied_files(const GitDirectories& tree) {
 void remove_locks(const fs::path& shared, Duration age) {
   std::vector<fs::path> locks = {shared / "index.lock", shared / "packed-refs.lock",
                                  shared / "refs/stash.lock"};
-  for (const char* ours : {"refs/heads/brask", "refs/heads/brask-work"}) {
+  for (const char* ours : {"refs/brask", "refs/heads/brask", "refs/heads/brask-work"}) {
     visit_files(own_place(shared, ours), [&](const fs::path& file) {
       if (file.extension() == ".lock") locks.push_back(file);
     });

@@ -128,6 +128,20 @@ std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
                               ", which will never come back";
 }
 
+// What the checkpoint before a turn hasn't got of a working tree; all of it if there is none.
+LeftOut left_out_of(const ChangeRecording& recording, const TurnOfTool& by, const fs::path& top) {
+  const CheckpointStore* const checkpoints = recording.store.checkpoints();
+  if (!checkpoints) return left_out_of_checkpoints(top);
+  const auto then =
+      checkpoints->at_turn(by.session_id, by.turn_id, TurnCheckpointBoundary::before_turn);
+  if (!then) return {top};
+  LeftOut left_out = left_out_of_checkpoints(top);
+  for (const CheckpointOmission& it : then->omissions) {
+    left_out.insert(fs::path(then->workspace_path) / it.path);
+  }
+  return left_out;
+}
+
 }  // namespace
 
 SortedLosses lost_with(const fs::path& folder) {
@@ -155,7 +169,8 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
                              const ExecShellIntent& command)
     : recording_(std::move(recording)), by_(by) {
   const auto [losses, unkept] =
-      sort_out(lost_by(command, recording_->root, left_out_of_checkpoints));
+      sort_out(lost_by(command, recording_->root,
+                       [&](const fs::path& top) { return left_out_of(*recording_, by, top); }));
   lost_ = said_of_sure(unkept, recording_->root);
   if (losses.empty()) return;
   const bool runs_on = is_same_tool(by.tool, "job_start") || read_line(command.command).runs_on;

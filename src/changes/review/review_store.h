@@ -104,6 +104,7 @@ class ReviewStore {
   const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }
   UserWrites& user_writes() { return user_writes_; }
   const Undos& undos() const { return undos_; }
+  const CheckpointStore* checkpoints() const { return checkpoints_; }
   LivingProcesses& processes() { return processes_; }
   // The directories with the records of all workspaces, and that of one.
   std::vector<std::filesystem::path> all_records() const;

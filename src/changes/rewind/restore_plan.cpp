@@ -690,7 +690,12 @@ class Planner {
         settled.push_back(path);
       }
     }
-    for (const std::string& path : settled) leave(path, "Its conflict was settled since");
+    if (settled.empty()) return;
+    const Index index(work_.workspace);  // "git stash pop" leaves conflicts without a merge
+    for (const std::string& path : settled) {
+      const bool is_open = index.of(path) == CheckpointFileRecord::kConflict;
+      if (!is_open && !index.settled.contains(path)) leave(path, "Its conflict was settled since");
+    }
   }
 
   std::vector<std::string> written() const {

@@ -848,6 +848,7 @@ TEST_F(Restore, StagesNoDeletionOfAFileThatIsBack) {
   work.git({"reset", "-q"});
   done.moments.push_back(capture("reset"));
   done.unseen = {{begin, done.moments.back().captured_at_ms}};
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
   work.git({"checkout", "f"});
   done.add_now(capture("now"));
   RestorePlan plan = plan_restore(done);

@@ -130,16 +130,17 @@ bool has_worked(const GitDirectories& git) {
     if (!std::ranges::all_of(index_files(git.own), is_own_index)) return false;
     // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.
     const Deadline latest = after(std::chrono::seconds(5));
+    const auto written = moment_of(look_at(git.own / "index").stx_mtime);
     bool is_known = false, has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
       if (!S_ISREG(file.stx_mode)) return Clock::now() < latest;
       std::error_code error;
-      // A new file may get the number of one that is gone.
+      // A new file may get the number of one that is gone. No index knows what is still to come.
       const bool is_same =
           file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
-          moment_of(file.stx_btime) <= it.changed &&
+          moment_of(file.stx_btime) <= it.changed && it.changed <= written &&
           fs::canonical(folder, error) == folder;  // a link may lead to another tree
       has_any = true;
       has_others |= !is_same;
@@ -201,6 +202,9 @@ bool only_takes(const fs::path& server) {
     return !fs::is_symlink(it) && it.filename() != "logs" && it.filename() != "commondir";
   };
   const auto is_sample = [](const fs::path& it) { return it.extension() == ".sample"; };
+  std::error_code hidden;  // who may enter a folder and not list it starts what is in there
+  fs::directory_iterator(server / "hooks", hidden);
+  if (hidden && hidden != std::errc::no_such_file_or_directory) return false;
   return server.filename() != ".git" && has_plain_settings(server) &&
          std::ranges::all_of(entries_in(server), is_plain) &&
          std::ranges::all_of(entries_in(server / "hooks"), is_sample);

@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <fstream>
 
+#include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
@@ -101,6 +103,17 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
   // Whatever he does to what he has worked with.
   sh("chmod -R g+w .; git config core.pager less; rm .git/index");
   EXPECT_TRUE(is_open("repository"));
+}
+
+// A copy tells which numbers files had on the user's disk, and the next ones may get the same. A
+// moment that is still to come would suit them all.
+TEST_F(TrustTest, IsNotKnownByNumbersAlone) {
+  sh("git init -q ../next; cd ../next; git config core.pager less; echo 1 > f; git add f; "
+     "echo 2 > f");
+  const fs::path index = outside / "next/.git/index";
+  std::string text = read_file(index).value();
+  std::ofstream(index) << text.replace(12, 4, std::string("\xEE\x6B\x28\0", 4));
+  EXPECT_FALSE(is_open("next"));
 }
 
 TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {

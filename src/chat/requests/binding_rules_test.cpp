@@ -44,6 +44,17 @@ struct BindingRulesTest : testing::Test {
   }
 };
 
+// The user may have opened a linked tree, where workers have trees of their own.
+TEST_F(BindingRulesTest, AreThoseOfALinkedTreeThatIsAProject) {
+  project.write("a", "1");
+  project.commit();
+  const std::string opened = std::filesystem::canonical(files.path()) / "opened";
+  const std::string workers = opened + "/trees/worker";
+  for (const auto& it : {opened, workers}) project.git({"worktree", "add", "-q", "--detach", it});
+  deny(open_workspace_path(workspaces, opened).id, "Read", "secret.txt");
+  EXPECT_EQ(denied({.workspace_path = workers}), "Read secret.txt, ");
+}
+
 TEST_F(BindingRulesTest, AreThoseOfTheProjectOnItsMachineWhoeverWorksThere) {
   project.write("src/a.cpp", "");
   project.commit();

@@ -72,12 +72,15 @@ std::optional<Project> project_of_workspace(const WorkspaceStore& workspaces,
 bool is_part_of(const Project& project, const fs::path& directory) {
   const fs::path root = canonical_text(project.root), place = canonical_text(directory);
   if (is_within(place, root)) return true;
-  const auto tree = linked_tree_around(place);
-  if (!tree) {
-    // Where a repository has no first tree, it is itself what its trees belong to.
-    const auto git = git_directories(place);
-    return git && canonical_text(git->shared) == root;
+  const auto git = git_directories(place), own = git_directories(root);
+  std::error_code error;
+  // The project may be a linked tree, and this one was linked beside it.
+  if (git && own && !git->is_first() && fs::equivalent(git->shared, own->shared, error)) {
+    return true;
   }
+  const auto tree = linked_tree_around(place);
+  // Where a repository has no first tree, it is itself what its trees belong to.
+  if (!tree) return git && canonical_text(git->shared) == root;
   const fs::path main = canonical_text(tree->main);
   return is_within(main, root) || is_within(root, main);
 }

@@ -17,7 +17,6 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
-#include "changes/worktrees/worker_git.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {

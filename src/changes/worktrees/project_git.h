@@ -12,6 +12,9 @@
 
 namespace brask {
 
+// Where working trees of workers lie, and nobody else's.
+inline constexpr const char* kWorkerFolder = ".brask-worktrees";
+
 // A failure whose text is JSON: the code is for the application, the message for people.
 Failure worktree_failure(const char* code, const std::string& message);
 

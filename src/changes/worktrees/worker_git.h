@@ -9,9 +9,6 @@
 
 namespace brask {
 
-// Where working trees of workers lie, and nobody else's.
-inline constexpr const char* kWorkerFolder = ".brask-worktrees";
-
 // What git wrote and how it ended, well or not.
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
                const GitOptions& options = {});

@@ -25,13 +25,12 @@ path root_seen_from(const WorkingDirectory& place, const path& root) {
   const auto here = place.here();
   if (!here) return ownership_key(root.native());
   const path known = canonical_text(root);
-  const auto tree = git_directories(canonical_text(*here)), own = git_directories(known);
-  std::error_code error;
+  const auto tree = git_directories(canonical_text(*here));
+  if (!tree || is_within(known, tree->top)) return known;
   // The tree may lie in the project itself, and the project may be a linked one.
-  if (!tree || !own || is_within(known, tree->top) ||
-      !std::filesystem::equivalent(tree->shared, own->shared, error)) {
-    return known;
-  }
+  const auto own = git_directories(known);
+  std::error_code error;
+  if (!own || !std::filesystem::equivalent(tree->shared, own->shared, error)) return known;
   const path inside = known.lexically_relative(own->top);
   return inside == "." ? tree->top : tree->top / inside;
 }

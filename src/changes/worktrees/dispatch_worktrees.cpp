@@ -322,13 +322,12 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
     // That takes a while, and nobody is to wait for it.
     const auto catalogs = sessions_.catalogs();
     for (const ClaimedWorktree& tree : old) {
-      if (is_in_use(catalogs, tree.path)) continue;
-      change(registry, project, [&](ClaimedWorktrees& all) {
-        const ClaimedWorktree* const now = all.find(tree.worktree_id);
-        if (!now || now->claimed_by) return;
-        if (has_unsaved_work(tree.path) || remove_worktree(project, tree.path, false)) return;
-        all.forget(tree.worktree_id);
-      });
+      // Nobody claims one meanwhile: create() alone does that, and one at a time.
+      if (is_in_use(catalogs, tree.path) || has_unsaved_work(tree.path) ||
+          remove_worktree(project, tree.path, false)) {
+        continue;
+      }
+      change(registry, project, [&](ClaimedWorktrees& all) { all.forget(tree.worktree_id); });
     }
   });
 }

@@ -223,13 +223,14 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     path file = given.lexically_normal();
     if (!file.has_filename()) file = file.parent_path();
     std::error_code error;
+    if (!fs::exists(fs::symlink_status(file, error))) return;
     // A folder may be a link, and what is behind it nobody keeps for the project.
     if (const path folder = fs::canonical(file.parent_path(), error); !error) {
       const path known = is_within(folder, top) ? here / folder.lexically_relative(top) : folder;
       file = (known / file.filename()).lexically_normal();
     }
     const bool is_device = is_within(file, "/dev") && !is_within(file, here);
-    if (is_device || !fs::exists(fs::symlink_status(file, error))) return;
+    if (is_device) return;
     if (!takes_places && !keeping.lost_with(file)) return;
     loss.is_unsure |= keeping.is_unsure(file);
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
@@ -242,8 +243,9 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     for (const char* const part : {"", "-wal", "-shm", "-journal"})
       note_one(path(file) += part, loss);
     std::error_code error;  // who writes to a link writes what it leads to
-    const path target = loss.is_written ? fs::canonical(file, error) : path();
-    if (fs::is_symlink(file, error) && fs::is_regular_file(target, error)) note_one(target, loss);
+    if (!loss.is_written || !fs::is_symlink(file, error)) return;
+    const path target = fs::canonical(file, error);
+    if (fs::is_regular_file(target, error)) note_one(target, loss);
   };
   const ShellLine line = read_line(command.command);
   const path directory = command.workdir.empty() ? here : written_path(here, command.workdir);

@@ -12,7 +12,6 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -82,16 +81,7 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
     lost[top.empty() ? fs::path(review.index().workspace_path) : top].emplace(identity, place);
   }
   for (const auto& [top, files] : lost) {
-    auto found = find_moved(top, files);
-    // Who writes a file anew gives it another identity, and git may know still where it is.
-    const auto look_in_index = [&] {
-      const Index index(top);
-      for (const auto& [identity, place] : files) {
-        const std::string now = index.renamed(place.lexically_relative(top).native());
-        if (!now.empty()) found.emplace(place, top / now);
-      }
-    };
-    if (git_around(top)) attempt("changes", "Git can't tell what is renamed", look_in_index);
+    const auto found = find_moved(top, files);
     // Once it's written anew nobody would know it.
     std::vector<ProjectMove> moves;
     for (const auto& [place, now] : found) moves.push_back({place, now});

@@ -231,13 +231,6 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
 
 std::string Index::of(std::string_view path) const { return entry_in(staged, path); }
 
-std::string Index::renamed(std::string_view path) const {
-  if (!of(path).starts_with(RawChange::kNone)) return "";
-  const std::string& entry = committed.find(path)->second;
-  const auto now = std::ranges::find(staged, entry, &Staged::value_type::second);
-  return now == staged.end() ? "" : now->first;
-}
-
 StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
                        const std::vector<Stager>& stagers, EditsOfFiles& edits) {
   StagedThen then;

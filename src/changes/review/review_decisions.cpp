@@ -380,8 +380,8 @@ std::vector<std::string> unstage_edits(const Rejection& all) {
       const bool is_own = its.session_id == all.session.session_id;
       for (const TurnStep& it : its.steps) {
         if (it.file_path) {
-          const fs::path place = all.review.place_of(*it.file_path);
-          if (!is_own && it.is_claim()) stagers.push_back({{it.begun_at_ms, it.end(), place}});
+          if (is_own || !it.is_claim()) continue;
+          stagers.push_back({{it.begun_at_ms, it.end(), all.review.place_of(*it.file_path)}});
           continue;
         }
         const std::string turn = it.turn_id.value_or("");

@@ -601,7 +601,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     count_lines(it, known->second.before, known->second.after);
   }
   review.save();
-  if (!files.empty()) keep_records(review, session.session_id, all.names, all.kept() / kLeft);
+  if (!files.empty()) note_left(review, session.session_id, all.names, all.kept());
   fs::remove(half_done(review));
   return rejected;
 }

@@ -178,8 +178,7 @@ bool CommittedEdits::accept_in(OpenReview& review) {
         count_lines(it, before, review.state(it.after));
       }
     }
-    review.save();
-    if (committed.empty()) return;
+    if (committed.empty()) return review.save();
     accept_edits(review, committed);
     accepted_ = std::move(committed);
     for (Json& it : told) events_.emit("operation_accepted", std::move(it));

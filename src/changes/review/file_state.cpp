@@ -92,23 +92,27 @@ void put_there(const RemoteHost& machine, const fs::path& place, const FileState
 }
 
 // The same edit of a file whose lines end in another way by now, as by the editor of its user.
-FileMutation with_line_ends_of(const std::string& now, FileMutation edit) {
+// Nothing where they don't: few do, and texts may be long.
+std::optional<FileMutation> with_line_ends_of(const FileState& present, const FileMutation& edit) {
+  if (!present.content || !edit.after.content) return std::nullopt;
+  const std::string &now = *present.content, &left = *edit.after.content;
+  const auto has_returns = [](const std::string& text) { return text.find('\r') != text.npos; };
   const auto as_on_windows = [](std::string_view text) {
     std::string all;
     for (const char it : with_line_feeds(text)) all.append(it == '\n' ? "\r" : "") += it;
     return all;
   };
-  std::string& left = *edit.after.content;
-  const bool is_plain = with_line_feeds(now) == now;
-  const bool is_other = is_plain ? with_line_feeds(left) != left
-                                 : with_line_feeds(left) == left && as_on_windows(now) == now;
+  const bool is_plain = !has_returns(now);
+  const bool is_other = has_returns(left) == is_plain && (is_plain || as_on_windows(now) == now);
   const bool is_ended = now.ends_with('\n') && !left.ends_with('\n');
-  for (auto* const text : {&edit.before.content, &edit.after.content}) {
+  if (!is_other && !is_ended) return std::nullopt;
+  FileMutation same = edit;
+  for (auto* const text : {&same.before.content, &same.after.content}) {
     if (!*text || (*text)->empty()) continue;
     if (is_ended && !(*text)->ends_with('\n')) **text += '\n';
     if (is_other) *text = is_plain ? with_line_feeds(**text) : as_on_windows(**text);
   }
-  return edit;
+  return same;
 }
 
 }  // namespace
@@ -268,9 +272,8 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
     return now;
   }
   for (std::size_t at = edits.size(); at-- > 0;) {
-    const bool is_text = now.content && edits[at].after.content;
-    const auto [path, before, after] =
-        is_text ? with_line_ends_of(*now.content, edits[at]) : edits[at];
+    const auto adapted = with_line_ends_of(now, edits[at]);
+    const auto& [path, before, after] = adapted ? *adapted : edits[at];
     if (has_same_content(now, before) || has_same_content(before, after)) continue;
     if (has_same_content(now, after)) {
       const auto mode = now.exists && !now.link ? now.mode : before.mode;

@@ -17,6 +17,7 @@ namespace {
 
 constexpr const char* kKeptSteps = "steps.json";
 constexpr const char* kEdits = "edits.json";
+constexpr const char* kLeft = "left";  // the folder with the same of what is left
 
 // Whether a recorded path is that of one of the files. A link may lead to the workspace.
 auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
@@ -54,22 +55,40 @@ void keep_content(const fs::path& from, const fs::path& to) {
   keep_file_at(from, to);
 }
 
+// What is on record of some files.
+struct Records {
+  SessionEdits edits;
+  TurnSteps noted;
+
+  Records(const OpenReview& review, const std::string& session_id, const std::set<fs::path>& files)
+      : edits{session_id}, noted(TurnSteps::read(review.directory(), session_id)) {
+    const auto is_meant = is_among(review, files);
+    std::ranges::copy_if(review.edits_of(session_id), std::back_inserter(edits.operations),
+                         is_meant, &OperationRecord::file_path);
+    std::erase_if(noted.steps,
+                  [&](const TurnStep& it) { return it.file_path && !is_meant(*it.file_path); });
+  }
+
+  void save(const fs::path& directory) const {
+    write_json_file(directory / kKeptSteps, noted, {kOwnerOnly});
+    write_json_file(directory / kEdits, edits, {kOwnerOnly});
+  }
+};
+
 }  // namespace
 
 void keep_records(const OpenReview& review, const std::string& session_id,
                   const std::set<fs::path>& files, const fs::path& directory) {
-  const auto is_kept = is_among(review, files);
-  SessionEdits edits{session_id};
-  std::ranges::copy_if(review.edits_of(session_id), std::back_inserter(edits.operations), is_kept,
-                       &OperationRecord::file_path);
-  TurnSteps noted = TurnSteps::read(review.directory(), session_id);
-  std::erase_if(noted.steps,
-                [&](const TurnStep& it) { return it.file_path && !is_kept(*it.file_path); });
-  for (const std::string& it : all_contents(edits, noted)) {
+  const Records records(review, session_id, files);
+  for (const std::string& it : all_contents(records.edits, records.noted)) {
     keep_content(review.blob_path(it), directory / it);
   }
-  write_json_file(directory / kKeptSteps, noted, {kOwnerOnly});
-  write_json_file(directory / kEdits, edits, {kOwnerOnly});
+  records.save(directory);
+}
+
+void note_left(const OpenReview& review, const std::string& session_id,
+               const std::set<fs::path>& files, const fs::path& directory) {
+  Records(review, session_id, files).save(directory / kLeft);
 }
 
 std::vector<OperationRecord> exchange_records(OpenReview& review, const std::string& session_id,
@@ -111,7 +130,7 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
   std::ranges::stable_sort(all, {}, &OperationRecord::time);
   noted.save(review.directory());
   review.save();
-  keep_records(review, session_id, files, other / kLeft);
+  note_left(review, session_id, files, other);
   return std::move(edits->operations);
 }
 

@@ -11,14 +11,16 @@
 
 namespace brask {
 
-// Where in the directory of an undo that lies which was left afterwards. With it others are undone
-// in any order.
-inline constexpr const char* kLeft = "left";
-
 // Keeps it in the directory of an undo. Throws Failure or std::system_error.
 void keep_records(const OpenReview& review, const std::string& session_id,
                   const std::set<std::filesystem::path>& files,
                   const std::filesystem::path& directory);
+
+// Notes in the same directory what is left on record afterwards. With that others are undone in any
+// order.
+void note_left(const OpenReview& review, const std::string& session_id,
+               const std::set<std::filesystem::path>& files,
+               const std::filesystem::path& directory);
 
 // Gives back what one undo has kept, and keeps for another what is on record of these files now.
 // The result has the edits that are up for review again. Does nothing where nothing was kept.

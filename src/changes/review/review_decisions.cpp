@@ -12,7 +12,6 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -82,16 +81,7 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
     lost[top.empty() ? fs::path(review.index().workspace_path) : top].emplace(identity, place);
   }
   for (const auto& [top, files] : lost) {
-    auto found = find_moved(top, files);
-    // Who writes a file anew gives it another identity, and git may know still where it is.
-    const auto look_in_index = [&] {
-      const Index index(top);
-      for (const auto& [identity, place] : files) {
-        const std::string now = index.renamed(place.lexically_relative(top).native());
-        if (!now.empty()) found.emplace(place, top / now);
-      }
-    };
-    if (git_around(top)) attempt("changes", "Git can't tell what is renamed", look_in_index);
+    const auto found = find_moved(top, files);
     // Once it's written anew nobody would know it.
     std::vector<ProjectMove> moves;
     for (const auto& [place, now] : found) moves.push_back({place, now});
@@ -390,8 +380,8 @@ std::vector<std::string> unstage_edits(const Rejection& all) {
       const bool is_own = its.session_id == all.session.session_id;
       for (const TurnStep& it : its.steps) {
         if (it.file_path) {
-          const fs::path place = all.review.place_of(*it.file_path);
-          if (!is_own && it.is_claim()) stagers.push_back({{it.begun_at_ms, it.end(), place}});
+          if (is_own || !it.is_claim()) continue;
+          stagers.push_back({{it.begun_at_ms, it.end(), all.review.place_of(*it.file_path)}});
           continue;
         }
         const std::string turn = it.turn_id.value_or("");
@@ -611,7 +601,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     count_lines(it, known->second.before, known->second.after);
   }
   review.save();
-  if (!files.empty()) keep_records(review, session.session_id, all.names, all.kept() / kLeft);
+  if (!files.empty()) note_left(review, session.session_id, all.names, all.kept());
   fs::remove(half_done(review));
   return rejected;
 }

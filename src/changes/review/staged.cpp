@@ -231,13 +231,6 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
 
 std::string Index::of(std::string_view path) const { return entry_in(staged, path); }
 
-std::string Index::renamed(std::string_view path) const {
-  if (!of(path).starts_with(RawChange::kNone)) return "";
-  const std::string& entry = committed.find(path)->second;
-  const auto now = std::ranges::find(staged, entry, &Staged::value_type::second);
-  return now == staged.end() ? "" : now->first;
-}
-
 StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
                        const std::vector<Stager>& stagers, EditsOfFiles& edits) {
   StagedThen then;
@@ -260,6 +253,13 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
   const fs::path top = without_links(index.top), objects = git_directories(index.top)->shared;
   const FilePaths committed = committed_since(moments.front(), index);
   std::optional<FilePaths> changed;  // files that aren't as committed
+  // When others have staged files last that they name.
+  std::map<fs::path, std::uint64_t> claimed;
+  for (const Stager& it : stagers) {
+    if (it.goes) continue;
+    std::uint64_t& last = claimed[it.when.folder];
+    last = std::max(last, it.when.end);
+  }
   for (const std::string& path : paths) {
     const fs::path place = top / path;
     const std::string now = index.of(path);
@@ -270,9 +270,8 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
     for (const Stager& it : stagers) {
       if (it.goes && it.when.on(place, others_at, others_at) && it.goes(path)) others_at = 0;
     }
-    for (const Stager& it : stagers) {
-      if (!it.goes && it.when.folder == place) others_at = std::max(others_at, it.when.end);
-    }
+    const auto claim = claimed.find(place);
+    if (claim != claimed.end()) others_at = std::max(others_at, claim->second);
     std::string entry = now;
     const CheckpointFileRecord* file = nullptr;  // as it was when the index had that
     bool is_lost = false;                        // the file, too, was as committed then

@@ -39,8 +39,6 @@ struct Index {
   explicit Index(std::filesystem::path tree);
 
   std::string of(std::string_view path) const;
-  // The new name of a file that was renamed, if that is staged; else empty.
-  std::string renamed(std::string_view path) const;
 
   std::filesystem::path top;
   std::string head;          // the current commit, or a tree without files before the first one

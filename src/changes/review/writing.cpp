@@ -16,7 +16,6 @@
 #include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
-#include "changes/review/staged.h"
 
 namespace brask {
 

@@ -1,24 +1,17 @@
 #include "changes/rewind/left_in_git.h"
 
-#include <algorithm>
-#include <iterator>
 #include <set>
-#include <string_view>
 #include <utility>
 
 #include "base/files/change_time.h"
 #include "base/git/linked_tree.h"
-#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "base/text/lines.h"
-#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
-#include "changes/rewind/timeline.h"
 
 namespace brask {
 

@@ -263,7 +263,8 @@ std::string sign_off(const std::string& project, const std::string& source,
   for (const std::string_view line : split_lines(listed)) {
     const std::string commit(line);
     CommitFacts facts = facts_of(project, commit);
-    const bool is_ours = facts.message.starts_with(kOwnCommit);
+    // What was taken over as one commit has all that was said of it.
+    const bool is_ours = facts.message.find(kOwnCommit) != std::string::npos;
     bool rests_on_ours = false;
     for (std::string& parent : facts.parents) {
       const auto found = anew.find(parent);

@@ -438,6 +438,14 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   EXPECT_FALSE(fs::exists(it.work / "key"));
   EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}),
             "Tried it\n\nbrask(worker): commit worktree changes");
+
+  // What the user says with his approval is the message of that commit as well.
+  it.shell("echo secret > key; git add key; git commit -qm Key");
+  const auto told = it.work_on("c", "mine\n");
+  it.work.git({"-C", *told.path, "commit", "-q", "--allow-empty", "-m", "Tried it"});
+  it.shell("git reset -q --hard HEAD~1");
+  EXPECT_EQ(it.merge(told, it.worktrees.review(told), "Mine").kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}), "Mine");
 }
 
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {

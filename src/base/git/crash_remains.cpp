@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/async/wait.h"
+#include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
 #include "base/files/change_time.h"
 #include "base/files/entries_in.h"
@@ -24,6 +25,8 @@
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 
@@ -132,16 +135,20 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
   if (record) fs::remove(*record);
 }
 
+struct LostText {
+  std::string id;
+  std::uint32_t size = 0;
+};
+
 // The files in a working tree that have lost what git has written there, but for whole blocks of
-// the disk, and how long each was. Git notes in its index when that was and how much, and these
+// the disk, and what that was. Git notes in its index when that was and how much, and these
 // still have the same times. Stopped before that, it leaves the index `locked`, and files that were
 // made anew since.
-std::map<std::string, std::uint32_t> emptied_files(const GitDirectories& tree,
-                                                   const Facts& locked) {
+std::map<std::string, LostText> emptied_files(const GitDirectories& tree, const Facts& locked) {
   const auto is_made_since = [&](const Facts& file) {
     return locked.stx_btime.tv_sec != 0 && moment_of(file.stx_btime) >= moment_of(locked.stx_btime);
   };
-  std::map<std::string, std::uint32_t> sizes;
+  std::map<std::string, LostText> texts;
   visit_index(tree.own, [&](const IndexedFile& it) {
     const Facts file = it.is_regular() ? look_at(tree.top / it.name) : Facts();
     const bool is_as_noted = moment_of(file.stx_ctime) == it.changed &&
@@ -150,25 +157,41 @@ std::map<std::string, std::uint32_t> emptied_files(const GitDirectories& tree,
     constexpr std::uint64_t kBlock = 512;
     const bool is_cut = file.stx_size < it.size && file.stx_size % kBlock == 0;
     if (is_cut && (is_as_noted || (file.stx_size == 0 && is_made_since(file)))) {
-      sizes[it.name] = it.size;
+      texts[it.name] = {to_hex(it.id), it.size};
     }
     return true;
   });
-  return sizes;
+  return texts;
 }
 
 void fill_emptied_files(const GitDirectories& tree) {
   const Facts lock = look_at(tree.own / "index.lock");
   const bool is_held = lock.stx_btime.tv_sec != 0 && is_git_at_work(tree.shared);
-  for (const auto& [name, size] : emptied_files(tree, is_held ? Facts() : lock)) {
-    const std::string file = (tree.top / name).string();
-    attempt("git", "A power cut has emptied " + file, [&] {
-      const std::string text = git_bytes(tree.top, {"cat-file", "blob", ":0:" + name});
-      // Nobody has asked for the programs that the repository names, such as those of Git LFS.
-      if (text.size() != size) throw Failure("Only \"git checkout\" brings it back");
-      replace_file(own_place(tree.top, name), text);
-      log_warning("git", "A power cut had emptied " + file);
-    });
+  const auto emptied = emptied_files(tree, is_held ? Facts() : lock);
+  for (auto file = emptied.begin(); file != emptied.end();) {
+    constexpr std::size_t kAtOnce = 64 << 20;
+    std::string ids;
+    std::size_t size = 0;
+    auto last = file;
+    for (; last != emptied.end() && size < kAtOnce; ++last) {
+      ids.append(last->second.id) += '\n';
+      size += last->second.size;
+    }
+    const std::string told = git_bytes(tree.top, {"cat-file", "--batch"}, {.input = ids});
+    for (std::string_view rest = told; file != last; ++file) {
+      const auto& [name, lost] = *file;
+      const std::string_view head = take_until('\n', rest);  // "{id} blob {size}"
+      const auto length = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
+      const std::string_view text = rest.substr(0, length.value_or(0));
+      if (length) rest.remove_prefix(std::min(rest.size(), *length + 1));
+      const std::string place = (tree.top / name).string();
+      attempt("git", "A power cut has emptied " + place, [&] {
+        // Nobody has asked for the programs that the repository names, such as those of Git LFS.
+        if (text.size() != lost.size) throw Failure("Only \"git checkout\" brings it back");
+        replace_file(own_place(tree.top, name), text);
+        log_warning("git", "A power cut had emptied " + place);
+      });
+    }
   }
 }
 

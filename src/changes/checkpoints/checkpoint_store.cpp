@@ -62,15 +62,14 @@ std::vector<CheckpointSnapshot> snapshots_of(const std::vector<TurnCheckpointRec
 }
 
 // Files that were new to git before the turn. Whatever the turn has done, git may say nothing more
-// of one by now, or no more than that its folder has too many.
-std::vector<std::string> new_files(const CheckpointIndex& index, const CheckpointMoment& moment,
+// of one by now, or no more than that its folder has too many. The index keeps the lists that this
+// reads, as it does those of find_last().
+std::vector<std::string> new_files(CheckpointIndex& index, const CheckpointMoment& moment,
                                    const fs::path& directory) {
   std::vector<std::string> files;
-  for (const TurnCheckpointRecord& it : index.checkpoints) {
-    if (it.turn_id != moment.turn_id) continue;
-    TurnCheckpointRecord whole = it;
-    if (!has_files(directory, whole)) continue;
-    for (const CheckpointFileRecord& file : whole.snapshot.files) {
+  for (TurnCheckpointRecord& it : index.checkpoints) {
+    if (it.turn_id != moment.turn_id || !has_files(directory, it)) continue;
+    for (const CheckpointFileRecord& file : it.snapshot.files) {
       if (file.untracked && !file.deleted) files.push_back(file.path);
     }
   }
@@ -80,7 +79,7 @@ std::vector<std::string> new_files(const CheckpointIndex& index, const Checkpoin
 // The newest one whose files are known, if it's the newest at all. `known` is another that would do
 // if it's newer, or has the same.
 std::optional<TurnCheckpointRecord> find_last(
-    const CheckpointIndex& index, const fs::path& directory,
+    CheckpointIndex& index, const fs::path& directory,
     const std::optional<TurnCheckpointRecord>& known = {}) {
   const auto last =
       std::ranges::max_element(index.checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
@@ -89,8 +88,7 @@ std::optional<TurnCheckpointRecord> find_last(
                 known->snapshot.index_digest == last->snapshot.index_digest)) {
     return std::nullopt;
   }
-  TurnCheckpointRecord whole = *last;
-  return has_files(directory, whole) ? std::optional(std::move(whole)) : std::nullopt;
+  return has_files(directory, *last) ? std::optional(*last) : std::nullopt;
 }
 
 constexpr std::size_t kMostInTurns = 128;
@@ -175,7 +173,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const std::string id =
       std::to_string(moment.turn_index) +
       (moment.boundary == TurnCheckpointBoundary::before_turn ? "-before" : "-after");
-  const CheckpointIndex known = read_index(moment.session_id);
+  CheckpointIndex known = read_index(moment.session_id);
   const fs::path directory = path.parent_path();
   const auto last = find_last(known, directory);
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
@@ -226,7 +224,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   std::vector<std::string> hidden;
   bool is_first = false;  // since somebody has saved files between two turns
   if (!is_other) {
-    const CheckpointIndex index = read_index(moment.session_id);
+    CheckpointIndex index = read_index(moment.session_id);
     hidden = new_files(index, moment, path.parent_path());
     if (auto begun = find_last(index, path.parent_path(), last)) {
       last = std::move(begun);
@@ -393,7 +391,8 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   // All that the target has in another way may be replaced, also what git ignores by now.
   const CaptureLimits limits{.all_since = target.snapshot.whole_until()};
   const fs::path directory = index_path(target.session_id).parent_path();
-  const auto last = find_last(read_index(target.session_id), directory);
+  CheckpointIndex index = read_index(target.session_id);
+  const auto last = find_last(index, directory);
   const auto capture = [&](const std::vector<std::string>& hidden) {
     return capture_workspace(workspace, repositories_, target.session_id, id, limits, hidden,
                              last ? &last->snapshot : nullptr);

@@ -3,12 +3,12 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include <algorithm>
+#include <ranges>
+#include <set>
 #include <system_error>
 #include <utility>
 
 #include "base/git/run_git.h"
-#include "base/text/lines.h"
 
 namespace brask {
 
@@ -67,10 +67,13 @@ std::map<fs::path, fs::path> find_moved(const fs::path& root,
   const Output told = run_git(root, {"diff", "--cached", "--name-status", "--find-renames=100%",
                                      "--diff-filter=R", "--relative", "-z"});
   const auto names = split_records(told.text);
+  const auto places = std::views::values(known);
+  const std::set<fs::path> lost(places.begin(), places.end());
   for (std::size_t at = 0; at + 2 < names.size(); at += 3) {
     const fs::path old = root / names[at + 1], now = root / names[at + 2];
-    const bool is_meant = std::ranges::count(known, old, [](auto& it) { return it.second; }) > 0;
-    if (is_meant && !fs::exists(old, error) && fs::exists(now, error)) moved.emplace(old, now);
+    if (lost.contains(old) && !fs::exists(old, error) && fs::exists(now, error)) {
+      moved.emplace(old, now);
+    }
   }
   return moved;
 }

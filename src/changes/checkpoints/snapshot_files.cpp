@@ -13,8 +13,6 @@
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/log/attempt.h"
-#include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_names.h"

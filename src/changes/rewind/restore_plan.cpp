@@ -13,7 +13,6 @@
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/moved_files.h"

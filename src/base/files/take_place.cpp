@@ -41,7 +41,7 @@ int put(const Descriptor& file, std::string_view bytes) {
 void write_into(const path& name, std::string_view bytes) {
   const Descriptor file(::open(name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (!file) throw error_of(errno);
-  const std::string old = read_file(name).value_or("");
+  const std::string old = read_file(name, kAnySize).value_or("");
   const int error = put(file, bytes);
   if (error == 0) return;
   // The old text has its room on the disk still.

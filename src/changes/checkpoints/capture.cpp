@@ -1,5 +1,6 @@
 #include "changes/checkpoints/capture.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -8,14 +9,15 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 #include <system_error>
 #include <tuple>
 
+#include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
 #include "base/files/half_written.h"
-#include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
@@ -82,16 +84,30 @@ struct ReadFile {
 
 ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char* too_large) {
   struct stat status;
-  if (::lstat(path.c_str(), &status) != 0) {
+  const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (!file) {
+    if (errno == ELOOP) return {.fault = CheckpointOmission::kLink};
     return {.fault = errno == ENOENT || errno == ENOTDIR ? kMissing : "unreadable"};
   }
-  if (S_ISLNK(status.st_mode)) return {.fault = CheckpointOmission::kLink};
+  if (::fstat(file.get(), &status) != 0) return {.fault = "unreadable"};
   if (S_ISDIR(status.st_mode)) return {.fault = kDirectory};
   if (!S_ISREG(status.st_mode)) return {.fault = "not_a_regular_file"};
   if (static_cast<std::uint64_t>(status.st_size) > limit) return {.fault = too_large};
-  auto bytes = readable_file(path, limit);
-  if (!bytes) return {.fault = "unreadable"};
-  return {*std::move(bytes), status.st_mode & 07777, change_time(status)};
+  ReadFile read{.bytes = std::string(static_cast<std::size_t>(status.st_size) + 1, '\0'),
+                .permissions = status.st_mode & 07777,
+                .changed_at_ms = change_time(status)};
+  std::size_t size = 0;
+  try {
+    while (const std::size_t more = read_some(file.get(), std::span(read.bytes).subspan(size))) {
+      size += more;
+      if (size > limit) return {.fault = too_large};
+      if (size == read.bytes.size()) read.bytes.resize(2 * size);
+    }
+  } catch (const std::system_error&) {
+    return {.fault = "unreadable"};
+  }
+  read.bytes.resize(size);
+  return read;
 }
 
 // As JSON can have them.

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <fstream>
+#include <tuple>
 
 #include "base/async/parallel.h"
 #include "base/files/read_file.h"
@@ -221,6 +222,7 @@ TEST_F(ReviewTest, TakesBackTheHalfThatAKilledDaemonHasDone) {
     const auto before = all();
     const pid_t child = ::fork();
     if (child == 0) {
+      std::ignore = ::nice(19);  // who watches comes first on a busy machine
       work();
       ::_exit(0);
     }

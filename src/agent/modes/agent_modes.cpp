@@ -288,6 +288,15 @@ std::string mode_id(std::string_view agent_type, const std::vector<CustomAgentDe
   return built_in_id(agent_type);
 }
 
+// Who wants no commands wants none in the background either, nor from others who may run some.
+Texts all_blocked(const Texts& allowed, Texts blocked) {
+  if (lists_tool(blocked, "ExecCommand")) {
+    std::ranges::copy_if(tools_that_may_do_anything(), std::back_inserter(blocked),
+                         [&](const std::string& tool) { return !lists_tool(allowed, tool); });
+  }
+  return blocked;
+}
+
 // The modes in files. One of a project may have the name of one of the user's own, but allows
 // nothing that his forbids: anybody may have written the project.
 std::vector<CustomPresetSpec> custom_modes(const std::optional<std::filesystem::path>& workspace) {
@@ -298,8 +307,8 @@ std::vector<CustomPresetSpec> custom_modes(const std::optional<std::filesystem::
     const Mode* base = find_mode(built_in_id(own.base_preset));
     mode->verify_commands = own.verify_commands;
     mode->readonly |= own.readonly || (base && base->readonly);
-    mode->blocked_tools.insert(mode->blocked_tools.end(), own.blocked_tools.begin(),
-                               own.blocked_tools.end());
+    std::ranges::move(all_blocked(own.allowed_tools, own.blocked_tools),
+                      std::back_inserter(mode->blocked_tools));
     if (own.allowed_tools.empty()) continue;
     std::erase_if(mode->allowed_tools,
                   [&](const std::string& tool) { return !lists_tool(own.allowed_tools, tool); });
@@ -431,11 +440,7 @@ ModeLimits mode_limits(std::string_view agent_type, const EngineSettings& config
 // Some tools come with extensions, and from servers.
 void limit(AgentMode& mode, const ModeLimits& limits) {
   auto [allowed, blocked, servers] = limits;
-  // Who wants no commands wants none in the background either, nor from others who may run some.
-  if (lists_tool(blocked, "ExecCommand")) {
-    std::ranges::copy_if(tools_that_may_do_anything(), std::back_inserter(blocked),
-                         [&](const std::string& tool) { return !lists_tool(allowed, tool); });
-  }
+  blocked = all_blocked(allowed, std::move(blocked));
   std::erase_if(mode.tools, [&](const ToolSet::Tool& tool) {
     const std::string name = tool->name();
     return lists_tool(blocked, name) || (!allowed.empty() && !lists_tool(allowed, name));

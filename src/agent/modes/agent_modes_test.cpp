@@ -294,6 +294,11 @@ TEST_F(AgentModesTest, OfAProjectAllowNothingThatTheUsersOwnForbid) {
     EXPECT_NE(Mounted(id, workspace).blocked("Write"), "") << id;
   }
   EXPECT_TRUE(Mounted("guarded", workspace).mode.system_prompt.ends_with("Of the project."));
+  // Who wants no commands wants none in the background either.
+  std::ofstream(home / ".brask/presets/quiet.json")
+      << R"({"id":"quiet","name":"x","blockedTools":["ExecCommand"]})";
+  write("quiet.json", R"({"id":"quiet","name":"x","allowedTools":["job_start"]})");
+  EXPECT_NE(Mounted("quiet", workspace).blocked("job_start"), "");
   // Nor do they bring commands that would run by themselves.
   std::ofstream(home / ".brask/presets/mine.json") << R"({"id":"mine","name":"x"})";
   write("mine.json", R"({"id":"mine","name":"x","verifyCommands":["touch ran"]})");

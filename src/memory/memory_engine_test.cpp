@@ -606,6 +606,16 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   memory.roll_back_consolidation(memory.consolidation_diff(std::nullopt)->commit_id);
 }
 
+// Nobody's memories are that long, but whoever packs a project may name one file a thousand times.
+TEST_F(MemoryTest, AProjectFillsNoMachineWithItsMemories) {
+  const auto topics = workspace / ".brask/memory/topics";
+  memory.remember({.text = "We like tea", .scope = MemoryScope::project, .topic = "a"});
+  std::filesystem::resize_file(topics / "a.md", 6 << 20);
+  EXPECT_THAT(find("tea"), Not(IsEmpty()));
+  for (const char* name : {"b.md", "c.md"}) std::filesystem::create_symlink("a.md", topics / name);
+  EXPECT_THAT(failure_of([&] { find("tea"); }), HasSubstr("File too large"));
+}
+
 // What lies where earlier versions had the history may be anybody's.
 TEST_F(MemoryTest, NoGitWorksInAProject) {
   const auto root = workspace / ".brask/memory";

@@ -405,9 +405,11 @@ bool MemoryFiles::take_out_of_project() {
   const auto keep = [&](const std::string& lines) {
     here.edit(file, [&](const auto& there) {
       std::string all = there.value_or("");
+      const auto before = split_lines(there ? std::string_view(*there) : "");
+      std::set<std::string_view> known(before.begin(), before.end());
       for (const std::string_view line : split_lines(lines)) {
-        const bool is_there = ("\n" + all).find("\n" + std::string(line) + "\n") != all.npos;
-        if (there && (is_there || line.starts_with("updated_at: "))) continue;
+        const bool is_new = known.insert(line).second;
+        if (there && (!is_new || line.starts_with("updated_at: "))) continue;
         all.append(line).append("\n");
       }
       return std::optional(std::move(all));

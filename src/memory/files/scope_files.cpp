@@ -27,6 +27,9 @@ namespace {
 
 constexpr std::string_view kTopics = "topics/", kLog = "memory", kNotice = "unreadable_";
 
+// All files of a scope together. A project may bring any along, and links to one of them.
+constexpr std::uintmax_t kLargest = 16 * 1024 * 1024;
+
 // What a file says, before entries of other files have a say in it.
 struct ParsedFile {
   std::string version;
@@ -175,8 +178,18 @@ std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
   const auto bounds = scope_bounds(scope, given);
   ParsedFiles parsed;
   bool changed = !known->files;
-  for (const std::string& file : memory_files_in(root)) {
-    if (!lies_in(root / file, bounds)) continue;
+  std::vector<std::string> names = memory_files_in(root);
+  std::erase_if(names, [&](const std::string& file) { return !lies_in(root / file, bounds); });
+  std::uintmax_t size = 0;
+  for (const std::string& file : names) {
+    std::error_code none;
+    const auto bytes = std::filesystem::file_size(root / file, none);
+    if (!none) size += bytes;
+  }
+  if (size > kLargest) {
+    throw memory_file_failed("read", root, std::make_error_code(std::errc::file_too_large));
+  }
+  for (const std::string& file : names) {
     // Somebody may write the file meanwhile: then it is read again.
     for (int tries = 5;; --tries) {
       const auto version = version_of(root / file);
@@ -304,7 +317,6 @@ std::filesystem::path memory_file_place(MemoryScope scope, const std::filesystem
 }
 
 std::optional<std::string> read_memory_file(const std::filesystem::path& path) {
-  constexpr std::size_t kLargest = 64 * 1024 * 1024;  // a project may bring it along
   try {
     return read_file(path, kLargest);
   } catch (const std::system_error& error) {

@@ -26,6 +26,7 @@ namespace {
 constexpr const char* kMark = "user.brask.project";
 constexpr const char* kIdentityFile = "directory";
 constexpr const char* kNoMark = "-";
+constexpr std::string_view kMarkLetters = "0123456789abcdef";  // an archive may bring any
 
 // Whether the directories are clones of one repository, made on this machine: in what was unpacked
 // anybody may have written that.
@@ -58,6 +59,7 @@ std::optional<DirectoryIdentity> identity_of(const fs::path& directory) {
   const ssize_t size = ::getxattr(directory.c_str(), kMark, mark.data(), mark.size());
   DirectoryIdentity identity{found.st_dev, found.st_ino,
                              std::string(mark.data(), std::max<ssize_t>(size, 0))};
+  if (identity.mark.find_first_not_of(kMarkLetters) != identity.mark.npos) identity.mark.clear();
   struct statx more;
   if (::statx(AT_FDCWD, directory.c_str(), 0, STATX_BTIME, &more) == 0 &&
       (more.stx_mask & STATX_BTIME) != 0) {

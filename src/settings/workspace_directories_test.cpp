@@ -11,6 +11,7 @@
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
+#include "settings/directory_identity.h"
 #include "settings/earlier_layouts.h"
 #include "settings/moved_projects.h"
 #include "settings/project_move.h"
@@ -163,6 +164,17 @@ TEST_F(WorkspaceDirectories, KnowAProjectOnAnotherDisk) {
     EXPECT_EQ(is_at(local_workspace_sessions_dir(roots_, place) / "one"), place == moved);
     fs::remove(site);
   }
+}
+
+// An archive may bring any mark along, and a note with a blank in it would say something else.
+TEST_F(WorkspaceDirectories, NoteAProjectAsItIsWhateverItsMark) {
+  const fs::path site = files_.path() / "site";
+  fs::create_directory(site);
+  if (::setxattr(site.c_str(), "user.brask.project", "- 0", 3, 0) != 0) GTEST_SKIP();
+  const fs::path data = local_workspace_sessions_dir(roots_, site).parent_path();
+  put(data);
+  note_identity(data, site);
+  EXPECT_EQ(noted_identity(data), identity_of(site));
 }
 
 // Who brings a single chat from one project to the other has to lock both as well.

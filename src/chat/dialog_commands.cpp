@@ -120,6 +120,15 @@ std::string controlled_session(const Call& call) {
   return id;
 }
 
+// Who edits what he has said goes back next, which needs an idle session.
+void wait_for_end(const Conversation& conversation, const std::string& turn) {
+  constexpr std::chrono::seconds kLongestEnd(3);
+  for (const Deadline end = after(kLongestEnd);
+       conversation.is_at_work() && conversation.active_turn() == turn && Clock::now() < end;) {
+    sleep_for(std::chrono::milliseconds(10));
+  }
+}
+
 Json cancel_dialog_turn(Call& call, const FindConversation& find, const Errands& errands) {
   const std::string session = controlled_session(call);
   const auto turn =
@@ -129,13 +138,7 @@ Json cancel_dialog_turn(Call& call, const FindConversation& find, const Errands&
   const auto status = conversation->cancel(*turn);
   if (status == DialogCancelStatus::cancelled) {
     errands.leave_to_user(session);
-    // Who edits what he has said goes back next, which needs an idle session.
-    constexpr std::chrono::seconds kLongestEnd(3);
-    for (const Deadline end = after(kLongestEnd); conversation->is_at_work() &&
-                                                  conversation->active_turn() == *turn &&
-                                                  Clock::now() < end;) {
-      sleep_for(std::chrono::milliseconds(10));
-    }
+    wait_for_end(*conversation, *turn);
   }
   return {{"status", to_word(status)}, {"dialogTurnId", *turn}};
 }
@@ -206,7 +209,9 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
   router.add("cancel_session", kStopsChat, [&errands, find](Call& call) -> Json {
     const std::string session = controlled_session(call);
     errands.leave_to_user(session);
-    const auto active = find(session)->cancel_all();
+    const auto conversation = find(session);
+    const auto active = conversation->cancel_all();
+    if (active) wait_for_end(*conversation, *active);
     return {{"cancelled", active.has_value()}, {"dialogTurnId", active}};
   });
   router.add("compact_session", kTellsChat,

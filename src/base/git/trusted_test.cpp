@@ -82,6 +82,10 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
             "../far/.git",
             "far"},
            {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub", "super/sub"},
+           {"true", "super/.git/modules/sub"},
+           {"mkdir ../old; cd ../old; echo 1 > a; git init -q; git config core.fileMode false; git "
+            "add a; git commit -qm x",
+            "old"},
            {"mv ../super ../renamed; cd ../renamed/sub; for f in $(git ls-files); do echo 9 > $f; "
             "done",
             "renamed/sub"},
@@ -166,8 +170,9 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
             "s"},
            {"mkdir ../t; echo gitdir: ../other/.git > ../t/.git; mv ../s/b ../t", "t"},
            // Somebody else has worked on a copy, and sends it back.
-           {"cp -a .git ../git; rm -r .git; mv ../git .git; echo 9 >> .git/config",
-            "repository"}}) {
+           {"cp -a .git ../git; rm -r .git; mv ../git .git; echo 9 >> .git/config", "repository"},
+           // And git seems to have written that here.
+           {"mv .git ../git; cp -r ../git .git", "repository"}}) {
     sh(unpacked);
     EXPECT_FALSE(is_open(place)) << unpacked;
   }
@@ -252,13 +257,17 @@ TEST_F(TrustTest, LastsWhereTheUserHasBegunToWorkInANewOne) {
 TEST_F(TrustTest, LetsNobodyPushToAStrangeFolder) {
   sh("git init -q --bare ../new.git; cp -a . ../other; echo gitdir: other/.git > ../file; ln -s "
      "other ../link; mkdir ../none; git clone -q --bare . ../own.git");
-  sh("cp -r ../own.git ../hook; touch ../hook/hooks/update");
+  sh("cp -r ../own.git ../hook; touch ../hook/hooks/update; cp -r ../own.git ../deep; ln -s "
+     "$PWD/.git/refs/heads ../deep/refs/heads/x; git clone -q --mirror . ../mirror; cd ../own.git; "
+     "git config receive.denyDeletes true; git config gc.auto 0");
   for (const auto& [address, strange] : std::vector<std::pair<std::string, std::string>>{
            {"ssh://host/other", ""},
            {"me@host:../other", ""},
            {"../new", ""},
            {"../own", ""},
+           {"../mirror", ""},
            {"../hook", "hook"},
+           {"../deep", "deep"},
            {"file://host" + outside.native() + "/n%65w.git", ""},
            {"../other", "other"},
            {"../link", "other"},

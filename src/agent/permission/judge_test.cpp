@@ -365,11 +365,13 @@ TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
   for (const char* server : {"https://example.com/x", "https://me:password@example.com/x"}) {
     project.git({"-C", "deep/part", "remote", "set-url", "origin", server});
     other.git({"config", "remote.origin.url", server});
+    other.write(".git/credentials", server);
     project.git({"remote", "set-url", "origin", "https://example.com/x"});
     for (const std::string& line : std::vector<std::string>{
              "git -C deep/part remote -v", "cd deep/part && git config remote.origin.url",
              "cat .git/modules/deep/part/config", "grep -r url .git", "git -C " + there + " remote",
-             "cat " + there + "/.git/config", "grep -r url " + there}) {
+             "cat " + there + "/.git/config", "cat " + there + "/.git/credentials",
+             "grep -r url " + there}) {
       EXPECT_EQ(run(line), server == std::string("https://example.com/x") ? "yyy" : "??y") << line;
     }
   }

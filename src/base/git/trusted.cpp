@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <regex>
 #include <set>
 #include <system_error>
@@ -23,6 +24,7 @@
 #include "base/git/git_setting.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/utf8.h"
 
@@ -122,15 +124,16 @@ bool has_plain_settings(const fs::path& repository) {
       R"(\[(core|user|commit|extensions|gc|pull|push|receive|uploadpack)\]\n|)"
       R"(\t(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|)"
       R"(symlinks|autocrlf|gpgsign|rebase|ff|sharedrepository|objectformat|auto|autosetupremote|)"
-      R"(default|deny\w+|allow\w+|preciousobjects|packrefs) = \w+\n)";
+      R"(default|denydeletes|denynonfastforwards|allow\w+|preciousobjects|packrefs) = \w+\n|)"
+      R"(\texcludesfile = /[^\\\x00-\x1f"]+/brask-apart/[\w.-]+/ignored\n)";
   const std::string server =
       R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|file:///|\w+@[\w.-]+:|\.{0,2}/))" + rest +
       R"((\tfetch = )" + rest +
       R"()?(\tmirror = true\n)?)"
       R"((\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
-  static const auto& plain =
-      *new std::regex("(" + own + R"(|\t(name|email|signingkey|excludesfile) = )" + rest + "|" + server + ")*",
-                      std::regex::icase);
+  static const auto& plain = *new std::regex(
+      "(" + own + R"(|\t(name|email|signingkey|worktree) = )" + rest + "|" + server + ")*",
+      std::regex::icase);
   const auto settings = readable_file(repository / "config", 1 << 12);
   return settings && std::regex_match(*settings, plain);
 }
@@ -153,10 +156,24 @@ bool starts_nothing(const fs::path& repository) try {
   return false;
 }
 
+// Whether git says that it has committed or checked out something there after the repository got to
+// that place, and before it wrote that down.
+bool has_noted_work(const fs::path& own, std::uint32_t made) {
+  const Facts file = look_at(own / "logs/HEAD");
+  const std::string all = readable_file(own / "logs/HEAD", 16 << 20).value_or("");
+  const auto lines = split_lines(all);  // "{ids} {name} <{mail}> {seconds} {zone}\t{what}"
+  std::string_view last = lines.empty() ? "" : lines.back();
+  last = last.substr(0, last.find('\t'));
+  const auto said = std::strtoul(last.data() + last.rfind('>') + 1, nullptr, 10);
+  return is_written_here(file) && made > 0 && made < said &&
+         said <= moment_of(file.stx_mtime).seconds;
+}
+
 // Whether git has worked with the files there, on this machine: the index has their numbers on the
 // disk, and the moments at which they got there. Whoever packs a repository doesn't know these, but
-// for the files of somebody who once gave him a copy: what is older than the repository tells only
-// that a harmless one is no stranger's.
+// for the files of somebody who once gave him a copy. So files that are older than the repository
+// tell only of one that starts nothing. There the moment of a commit is enough as well, which
+// somebody could guess.
 bool has_worked(const GitDirectories& git) {
   static auto& found = *new ReadOnce<bool>(1000);
   return found.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
@@ -164,29 +181,23 @@ bool has_worked(const GitDirectories& git) {
     if (!std::ranges::all_of(index_files(git.own), is_gits)) return false;
     const auto made = std::max(moment_of(look_at(git.own).stx_btime),
                                moment_of(look_at(git.own / "objects").stx_btime));
-    const auto oldest = starts_nothing(settings_directory(git.own)) ? IndexedFile::Moment{} : made;
+    const bool is_harmless = starts_nothing(settings_directory(git.own));
+    if (is_harmless && has_noted_work(git.own, made.seconds)) return true;
     // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.
     const Deadline latest = after(std::chrono::seconds(5));
-    const auto written = moment_of(look_at(git.own / "index").stx_mtime);
-    bool is_known = false, has_any = false, has_others = false;
-    const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
+    bool is_known = false;
+    visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
-      if (!S_ISREG(file.stx_mode)) return Clock::now() < latest;
       std::error_code error;
-      // A new file may get the number of one that is gone. No index knows what is still to come.
-      const bool is_same =
-          file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
-          std::ranges::is_sorted(std::array{moment_of(file.stx_btime), it.changed, written}) &&
-          oldest <= it.changed &&
-          fs::canonical(folder, error) == folder;  // a link may lead to another tree
-      has_any = true;
-      has_others |= !is_same;
-      is_known = is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed;
+      is_known = S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
+                 static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
+                 file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed &&
+                 (is_harmless || made <= it.changed) &&
+                 fs::canonical(folder, error) == folder;  // a link may lead to another tree
       return !is_known && Clock::now() < latest;
     });
-    // He may have edited all of them since, or changed whose they are.
-    return is_known || (is_all && has_any && !has_others);
+    return is_known;
   });
 }
 

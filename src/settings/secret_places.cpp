@@ -109,7 +109,7 @@ bool SecretPlaces::lie_below_real(std::string_view real) const {
 }
 
 bool has_login_for_git(std::string_view file) {
-  constexpr std::size_t kLargest = 1 << 20;  // what people write is smaller
+  constexpr std::size_t kLargest = 1 << 18;  // what people write is smaller
   const std::filesystem::path place = file;
   std::error_code error;
   if (file.find("/.git/") == file.npos &&
@@ -123,12 +123,16 @@ bool has_login_for_git(std::string_view file) {
 
 bool may_have_logins_for_git(const std::filesystem::path& directory) {
   const auto repository = named_directories(directory.lexically_normal());
-  if (!repository) return false;
+  // People have their projects side by side at home.
+  const char* const home = std::getenv("HOME");
+  if (!repository && !(home && *home && is_below(home, directory.native()))) return false;
   // Submodules lie in there by their names, which can have slashes, and have others. Somebody may
   // have put more there than anybody wants to wait for.
   const Deadline latest = after(std::chrono::seconds(1));
-  std::vector<std::filesystem::path> places = {repository->shared, repository->shared / "worktrees",
-                                               repository->shared / kApart};
+  std::vector<std::filesystem::path> places = {directory};
+  if (repository) {
+    places = {repository->shared, repository->shared / "worktrees", repository->shared / kApart};
+  }
   while (!places.empty()) {
     const std::filesystem::path place = std::move(places.back());
     places.pop_back();
@@ -138,9 +142,8 @@ bool may_have_logins_for_git(const std::filesystem::path& directory) {
     for (const std::filesystem::path& entry : entries_in(place)) {
       const auto type = std::filesystem::symlink_status(entry, error).type();
       if (type == std::filesystem::file_type::directory && !is_repository) places.push_back(entry);
-      if (type == std::filesystem::file_type::regular && has_login_for_git(entry.native())) {
-        return true;
-      }
+      const bool is_its_file = is_repository && type == std::filesystem::file_type::regular;
+      if (is_its_file && has_login_for_git(entry.native())) return true;
       if (Clock::now() > latest) return true;
     }
   }

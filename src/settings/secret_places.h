@@ -43,7 +43,8 @@ class SecretPlaces {
 // Whether a file lies among those that git keeps for a repository, and has a login in it, as in the
 // address of a remote.
 bool has_login_for_git(std::string_view file);
-// Whether there may be such a file of the repository that a directory is in, or of its submodules.
+// Whether there may be such a file of the repository that a directory is in, or of its submodules;
+// or of those that lie below a directory at home.
 bool may_have_logins_for_git(const std::filesystem::path& directory);
 
 // Whether a file or directory is called as those are that hold keys and passwords, wherever it

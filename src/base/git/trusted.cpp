@@ -185,19 +185,26 @@ bool has_worked(const GitDirectories& git) {
     if (is_harmless && has_noted_work(git.own, made.seconds)) return true;
     // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.
     const Deadline latest = after(std::chrono::seconds(5));
-    bool is_known = false;
-    visit_index(git.own, [&](const IndexedFile& it) {
+    const auto written = moment_of(look_at(git.own / "index").stx_mtime);
+    bool is_known = false, has_any = false, has_others = false;
+    const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
+      if (!S_ISREG(file.stx_mode)) return Clock::now() < latest;
       std::error_code error;
-      is_known = S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
-                 static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
-                 file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed &&
-                 (is_harmless || made <= it.changed) &&
-                 fs::canonical(folder, error) == folder;  // a link may lead to another tree
+      // A new file may get the number of one that is gone. No index knows what is still to come.
+      const bool is_same =
+          file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
+          std::ranges::is_sorted(std::array{moment_of(file.stx_btime), it.changed, written}) &&
+          (is_harmless || made <= it.changed) &&
+          fs::canonical(folder, error) == folder;  // a link may lead to another tree
+      has_any = true;
+      has_others |= !is_same;
+      is_known = is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed;
       return !is_known && Clock::now() < latest;
     });
-    return is_known;
+    // He may have edited all of them since, or changed whose they are.
+    return is_known || (is_all && has_any && !has_others);
   });
 }
 

@@ -9,6 +9,8 @@
 #include <memory>
 #include <system_error>
 
+#include "base/async/cancel.h"
+#include "base/async/deadline.h"
 #include "base/files/directory_tree.h"
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
@@ -66,9 +68,6 @@ SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> als
     if (std::filesystem::exists(path, error)) places_.push_back(real_path(path));
   }
   if (workspace.empty()) return;
-  for (const auto& settings : git_settings_with_logins(workspace)) {
-    places_.push_back(real_path(settings));
-  }
   home_ = real_path(home);
   workspace_ = real_path(workspace);
 }
@@ -90,7 +89,7 @@ bool SecretPlaces::hold_real(std::string_view path) const {
     return true;
   }
   // A damaged file is set aside under a longer name.
-  return hide(path) || (!home_.empty() && are_git_settings_with_login(path)) ||
+  return hide(path) || (!home_.empty() && has_login_for_git(path)) ||
          std::ranges::any_of(places_, [&](const auto& place) {
            return is_at_or_below(path, place) ||
                   (path.starts_with(place) && path.substr(place.size()).starts_with('.'));
@@ -98,8 +97,7 @@ bool SecretPlaces::hold_real(std::string_view path) const {
 }
 
 bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
-  return lie_below_real(real_path(path)) ||
-         (!home_.empty() && !git_settings_with_logins(path).empty());
+  return lie_below_real(real_path(path)) || (!home_.empty() && may_have_logins_for_git(path));
 }
 
 bool SecretPlaces::lie_below_real(std::string_view real) const {
@@ -110,50 +108,46 @@ bool SecretPlaces::lie_below_real(std::string_view real) const {
                              [&](const auto& place) { return is_at_or_below(place, real); });
 }
 
-bool are_git_settings_with_login(std::string_view file) {
-  constexpr std::size_t kLargest = 1 << 20;
-  // Nearly all have other names. A working tree that is set apart has two such files.
-  if (!file.ends_with("/config") && !file.ends_with("/config.shared")) return false;
+bool has_login_for_git(std::string_view file) {
+  constexpr std::size_t kLargest = 1 << 18;  // what people write is smaller
+  const std::filesystem::path place = file;
   std::error_code error;
-  const std::filesystem::path settings = file;
-  if (!std::filesystem::exists(settings.parent_path() / "HEAD", error)) return false;
-  std::string text;
-  try {
-    text = read_file(settings, kLargest).value_or("");
-  } catch (const std::system_error&) {
-    return true;  // nobody knows
+  if (file.find("/.git/") == file.npos &&
+      !std::filesystem::exists(place.parent_path() / "HEAD", error)) {
+    return false;
   }
-  return to_lower(text).find("authorization:") != text.npos || !passwords_in(text).empty();
+  throw_if_cancelled();
+  const std::string text = readable_file(place, kLargest).value_or("");
+  return to_lower(text).find("extraheader") != text.npos || !passwords_in(text).empty();
 }
 
-std::vector<std::filesystem::path> git_settings_with_logins(
-    const std::filesystem::path& directory) {
-  std::vector<std::filesystem::path> all;
+bool may_have_logins_for_git(const std::filesystem::path& directory) {
   const auto repository = named_directories(directory.lexically_normal());
-  if (!repository) return all;
-  // Submodules lie in there by their names, which can have slashes, and have others. Where somebody
-  // has put more than anybody wants to wait for, all of them are kept.
-  constexpr int kMostPlaces = 2'000;
-  int seen = 0;
-  std::vector<std::filesystem::path> places = {repository->shared, repository->shared / "worktrees",
-                                               repository->shared / kApart};
+  // People have their projects side by side at home.
+  const char* const home = std::getenv("HOME");
+  if (!repository && !(home && *home && is_below(home, directory.native()))) return false;
+  // Submodules lie in there by their names, which can have slashes, and have others. Somebody may
+  // have put more there than anybody wants to wait for.
+  const Deadline latest = after(std::chrono::seconds(1));
+  std::vector<std::filesystem::path> places = {directory};
+  if (repository) {
+    places = {repository->shared, repository->shared / "worktrees", repository->shared / kApart};
+  }
   while (!places.empty()) {
-    if (++seen > kMostPlaces) return {repository->shared};
-    std::filesystem::path place = std::move(places.back());
+    const std::filesystem::path place = std::move(places.back());
     places.pop_back();
     std::error_code error;
-    if (std::filesystem::exists(place / "HEAD", error)) {
-      for (const auto& settings : {place / "config", place / "config.shared"}) {
-        if (are_git_settings_with_login(settings.native())) all.push_back(settings);
-      }
-      place /= "modules";
-    }
-    for (std::filesystem::path& entry : entries_in(place)) {
+    const bool is_repository = std::filesystem::exists(place / "HEAD", error);
+    if (is_repository) places.push_back(place / "modules");
+    for (const std::filesystem::path& entry : entries_in(place)) {
       const auto type = std::filesystem::symlink_status(entry, error).type();
-      if (type == std::filesystem::file_type::directory) places.push_back(std::move(entry));
+      if (type == std::filesystem::file_type::directory && !is_repository) places.push_back(entry);
+      const bool is_its_file = is_repository && type == std::filesystem::file_type::regular;
+      if (is_its_file && has_login_for_git(entry.native())) return true;
+      if (Clock::now() > latest) return true;
     }
   }
-  return all;
+  return false;
 }
 
 namespace {

@@ -40,11 +40,12 @@ class SecretPlaces {
   std::string home_, workspace_;  // empty when what is hidden counts for nothing
 };
 
-// Whether a file has the settings of a repository, and a login in them, as in the address of a
-// remote.
-bool are_git_settings_with_login(std::string_view file);
-// Those of the repository that a directory is in, and of its submodules.
-std::vector<std::filesystem::path> git_settings_with_logins(const std::filesystem::path& directory);
+// Whether a file lies among those that git keeps for a repository, and has a login in it, as in the
+// address of a remote.
+bool has_login_for_git(std::string_view file);
+// Whether there may be such a file of the repository that a directory is in, or of its submodules;
+// or of those that lie below a directory at home.
+bool may_have_logins_for_git(const std::filesystem::path& directory);
 
 // Whether a file or directory is called as those are that hold keys and passwords, wherever it
 // lies: such things of a project go neither to others nor to a model that nobody has shown them to.

@@ -361,18 +361,23 @@ TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
   other.write("file", "");
   other.commit();
   project.add_submodule(other, "deep/part");
-  const std::string there = other.path();
+  const std::string there = other.path(), around = other.path().parent_path();
+  const std::string old_home = ::getenv("HOME");
+  ::setenv("HOME", std::filesystem::path(around).parent_path().c_str(), 1);
   for (const char* server : {"https://example.com/x", "https://me:password@example.com/x"}) {
     project.git({"-C", "deep/part", "remote", "set-url", "origin", server});
     other.git({"config", "remote.origin.url", server});
+    other.write(".git/credentials", server);
     project.git({"remote", "set-url", "origin", "https://example.com/x"});
     for (const std::string& line : std::vector<std::string>{
              "git -C deep/part remote -v", "cd deep/part && git config remote.origin.url",
              "cat .git/modules/deep/part/config", "grep -r url .git", "git -C " + there + " remote",
-             "cat " + there + "/.git/config", "grep -r url " + there}) {
+             "cat " + there + "/.git/config", "cat " + there + "/.git/credentials",
+             "grep -r url " + there, "grep -r url " + around}) {
       EXPECT_EQ(run(line), server == std::string("https://example.com/x") ? "yyy" : "??y") << line;
     }
   }
+  ::setenv("HOME", old_home.c_str(), 1);
 }
 
 // Nobody was asked: that alone says whether a line may only look.

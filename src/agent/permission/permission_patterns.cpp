@@ -423,10 +423,6 @@ const std::vector<path>& RealPaths::key_places(const std::string& path) {
   needed.insert(needed.end(), names.begin(), names.end());
   look_up(needed);
   for (const std::string& name : names) key_places_.push_back(known_.at(name));
-  if (const auto here = root_.here()) {
-    for (const auto& settings : git_settings_with_logins(*here))
-      key_places_.push_back(of(settings));
-  }
   return key_places_;
 }
 
@@ -435,7 +431,7 @@ bool holds_users_keys(const std::string& file, RealPaths& paths) {
   const auto& places = paths.key_places(whole_path(taken, paths.root()));
   const SeenPath real = without_links(taken, paths), written = as_written(taken, paths.root());
   const std::string home = paths.of("~");
-  return (paths.root().here() && are_git_settings_with_login(real.file.native())) ||
+  return (paths.root().here() && has_login_for_git(real.file.native())) ||
          std::ranges::any_of(
              places, [&](const path& place) { return path_below(place, real.file).has_value(); }) ||
          std::ranges::any_of(std::array{real, written}, [&](const SeenPath& seen) {
@@ -449,7 +445,7 @@ bool has_users_keys_below(const std::string& directory, RealPaths& paths) {
   const path real = without_links(taken, paths).file;
   const auto is_below = [&](const path& place) { return path_below(real, place).has_value(); };
   return is_below(paths.of("~")) || std::ranges::any_of(places, is_below) ||
-         (paths.root().here() && std::ranges::any_of(git_settings_with_logins(real), is_below));
+         (paths.root().here() && may_have_logins_for_git(real));
 }
 
 bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(pattern) == "*"; }

@@ -25,4 +25,7 @@ hide_nothing() {
 hide_nothing
 )sh";
 
+// What an alias of these lines and "git diff" is called.
+inline constexpr const char* kWholeDiff = "whole-diff";
+
 }  // namespace brask

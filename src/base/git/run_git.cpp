@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
+#include "base/git/hide_no_texts.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
 #include "base/process/cage.h"
@@ -75,7 +76,7 @@ bool looks_for_none(const std::vector<std::string>& arguments) {
 std::optional<fs::path> refused_part(const GitDirectories& git, std::vector<std::string>& arguments,
                                      bool changes) {
   using Names = std::set<std::string_view>;
-  static const Names kCompare = {"status", "diff", "diff-files", "diff-index"};
+  static const Names kCompare = {"status", "diff", "diff-files", "diff-index", kWholeDiff};
   static const Names kPassOver = {"cat-file",     "checkout-index", "diff-tree",  "fast-import",
                                   "for-each-ref", "hash-object",    "ls-files",   "ls-tree",
                                   "merge-base",   "rev-list",       "rev-parse",  "show-ref",
@@ -84,13 +85,7 @@ std::optional<fs::path> refused_part(const GitDirectories& git, std::vector<std:
                                   "stash",  "worktree", "merge-tree", "check-ref-format"};
   if (!is_trusted(git)) return git.top;
   std::size_t at = 0;
-  // An alias that ends in "git" runs the command behind it.
-  const auto is_alias = [&] {
-    return at > 0 && arguments[at - 1].starts_with("alias." + arguments[at] + "=!") &&
-           arguments[at - 1].ends_with("git");
-  };
-  while (at + 2 < arguments.size() &&
-         (arguments[at] == "-c" || arguments[at].starts_with("--") || is_alias())) {
+  while (at + 2 < arguments.size() && arguments[at].starts_with('-')) {
     at += arguments[at] == "-c" ? 2 : 1;
   }
   const std::string_view command = arguments[at];

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <regex>
 #include <set>
 #include <system_error>
@@ -23,6 +24,7 @@
 #include "base/git/git_setting.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/utf8.h"
 
@@ -42,8 +44,9 @@ fs::path& notes() {
 bool is_of_another_tree(const GitDirectories& git) {
   if (git.own == git.shared) {
     const auto named = git_setting(git.own / "config", "core", "worktree");
-    return (git.own != git.top && first_tree(git.own).value_or(git.top) != git.top) ||
-           (named && fs::weakly_canonical(git.own / *named) != git.top);
+    const fs::path tree = first_tree(git.own).value_or(git.top);
+    return (git.own != git.top && tree != git.top) ||
+           (named && fs::weakly_canonical(git.own / *named) != tree);
   }
   const auto linked = linked_top(git.own);
   return !linked || git.own.parent_path() != git.shared / "worktrees" ||
@@ -114,20 +117,72 @@ bool is_written_here(const Facts& file) {
                                            moment_of(file.stx_ctime)});
 }
 
-// What is a link to the index of another repository is older than what git has made first in this.
-bool is_own_index(const fs::path& index) {
-  const Facts file = look_at(index), own = look_at(index.parent_path()),
-              objects = look_at(index.parent_path() / "objects");
-  const auto made = std::max(moment_of(own.stx_btime), moment_of(objects.stx_btime));
-  return is_written_here(file) && made <= moment_of(file.stx_btime);
+// Whether its settings say no more than how files lie, who the user is and where a server is.
+bool has_plain_settings(const fs::path& repository) {
+  const std::string rest = R"([^\\\x00-\x1f]*\n)";
+  const std::string own =
+      R"(\[(core|user|commit|extensions|gc|pull|push|receive|uploadpack)\]\n|)"
+      R"(\t(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|)"
+      R"(symlinks|autocrlf|gpgsign|rebase|ff|sharedrepository|objectformat|auto|autosetupremote|)"
+      R"(default|denydeletes|denynonfastforwards|allow\w+|preciousobjects|packrefs) = \w+\n|)"
+      R"(\texcludesfile = /[^\\\x00-\x1f"]+/brask-apart/[\w.-]+/ignored\n)";
+  const std::string server =
+      R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|file:///|\w+@[\w.-]+:|\.{0,2}/))" + rest +
+      R"((\tfetch = )" + rest +
+      R"()?(\tmirror = true\n)?)"
+      R"((\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
+  static const auto& plain = *new std::regex(
+      "(" + own + R"(|\t(name|email|signingkey|worktree) = )" + rest + "|" + server + ")*",
+      std::regex::icase);
+  const auto settings = readable_file(repository / "config", 1 << 12);
+  return settings && std::regex_match(*settings, plain);
+}
+
+// Whether git starts nothing there that the repository brings, nor writes to any other place.
+bool starts_nothing(const fs::path& repository) try {
+  if (!has_plain_settings(repository)) return false;
+  // Who may enter a folder and not list it starts what is in there, so that one is an error.
+  for (fs::recursive_directory_iterator part(repository), end; part != end; ++part) {
+    const fs::path name = part->path().lexically_relative(repository);
+    if (name == "objects") part.disable_recursion_pending();
+    const Facts facts = look_at(part->path());
+    const bool is_own =
+        S_ISDIR(facts.stx_mode) || (S_ISREG(facts.stx_mode) && facts.stx_nlink == 1);
+    const bool is_hook = name.parent_path() == "hooks" && name.extension() != ".sample";
+    if (!is_own || is_hook || name == "commondir") return false;
+  }
+  return true;
+} catch (const fs::filesystem_error&) {
+  return false;
+}
+
+// Whether git says that it has committed or checked out something there after the repository got to
+// that place, and before it wrote that down.
+bool has_noted_work(const fs::path& own, std::uint32_t made) {
+  const Facts file = look_at(own / "logs/HEAD");
+  const std::string all = readable_file(own / "logs/HEAD", 16 << 20).value_or("");
+  const auto lines = split_lines(all);  // "{ids} {name} <{mail}> {seconds} {zone}\t{what}"
+  std::string_view last = lines.empty() ? "" : lines.back();
+  last = last.substr(0, last.find('\t'));
+  const auto said = std::strtoul(last.data() + last.rfind('>') + 1, nullptr, 10);
+  return is_written_here(file) && made > 0 && made < said &&
+         said <= moment_of(file.stx_mtime).seconds;
 }
 
 // Whether git has worked with the files there, on this machine: the index has their numbers on the
-// disk, and the moments at which they got there. Whoever packs a repository doesn't know these.
+// disk, and the moments at which they got there. Whoever packs a repository doesn't know these, but
+// for the files of somebody who once gave him a copy. So files that are older than the repository
+// tell only of one that starts nothing. There the moment of a commit is enough as well, which
+// somebody could guess.
 bool has_worked(const GitDirectories& git) {
   static auto& found = *new ReadOnce<bool>(1000);
   return found.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
-    if (!std::ranges::all_of(index_files(git.own), is_own_index)) return false;
+    const auto is_gits = [](const fs::path& it) { return is_written_here(look_at(it)); };
+    if (!std::ranges::all_of(index_files(git.own), is_gits)) return false;
+    const auto made = std::max(moment_of(look_at(git.own).stx_btime),
+                               moment_of(look_at(git.own / "objects").stx_btime));
+    const bool is_harmless = starts_nothing(settings_directory(git.own));
+    if (is_harmless && has_noted_work(git.own, made.seconds)) return true;
     // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.
     const Deadline latest = after(std::chrono::seconds(5));
     const auto written = moment_of(look_at(git.own / "index").stx_mtime);
@@ -140,7 +195,8 @@ bool has_worked(const GitDirectories& git) {
       // A new file may get the number of one that is gone. No index knows what is still to come.
       const bool is_same =
           file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
-          moment_of(file.stx_btime) <= it.changed && it.changed <= written &&
+          std::ranges::is_sorted(std::array{moment_of(file.stx_btime), it.changed, written}) &&
+          (is_harmless || made <= it.changed) &&
           fs::canonical(folder, error) == folder;  // a link may lead to another tree
       has_any = true;
       has_others |= !is_same;
@@ -150,23 +206,6 @@ bool has_worked(const GitDirectories& git) {
     // He may have edited all of them since, or changed whose they are.
     return is_known || (is_all && has_any && !has_others);
   });
-}
-
-// Whether its settings say no more than how files lie, who the user is and where a server is.
-bool has_plain_settings(const fs::path& repository) {
-  const std::string rest = R"([^\\\x00-\x1f]*\n)";
-  const std::string own =
-      R"(\[(core|user|commit|pull|receive)\]\n|\t(repositoryformatversion|filemode|bare|)"
-      R"(logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|gpgsign|rebase|ff|)"
-      R"(sharedrepository|denyNonFastforwards) = \w+\n)";
-  const std::string server =
-      R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|file:///|\w+@[\w.-]+:|\.{0,2}/))" + rest +
-      R"((\tfetch = )" + rest +
-      R"()?(\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
-  static const auto& plain =
-      *new std::regex("(" + own + R"(|\t(name|email|signingkey) = )" + rest + "|" + server + ")*");
-  const auto settings = readable_file(repository / "config", 1 << 12);
-  return settings && std::regex_match(*settings, plain);
 }
 
 // Whether it is as "git init" has made it here, or "git clone" where there was nothing yet, with no
@@ -193,21 +232,6 @@ bool is_new(const fs::path& repository) {
     }
   }
   return has_plain_settings(repository);
-}
-
-// Whether that is a server alone, and git starts nothing there for somebody who pushes, nor writes
-// logs or anything behind a link.
-bool only_takes(const fs::path& server) {
-  const auto is_plain = [](const fs::path& it) {
-    return !fs::is_symlink(it) && it.filename() != "logs" && it.filename() != "commondir";
-  };
-  const auto is_sample = [](const fs::path& it) { return it.extension() == ".sample"; };
-  std::error_code hidden;  // who may enter a folder and not list it starts what is in there
-  fs::directory_iterator(server / "hooks", hidden);
-  if (hidden && hidden != std::errc::no_such_file_or_directory) return false;
-  return server.filename() != ".git" && has_plain_settings(server) &&
-         std::ranges::all_of(entries_in(server), is_plain) &&
-         std::ranges::all_of(entries_in(server / "hooks"), is_sample);
 }
 
 bool is_of_the_user(const fs::path& place) { return look_at(place).stx_uid == ::geteuid(); }
@@ -296,7 +320,8 @@ std::optional<fs::path> strange_server(std::string_view address, const fs::path&
     const auto found = fs::is_directory(at) ? nearest_repository(at) : std::nullopt;
     const bool is_it = found && found->top == at;
     if (is_it) begin_work(*found);
-    if (is_it && (is_trusted(*found) || only_takes(at))) return std::nullopt;
+    if (is_it && (is_trusted(*found) || (at.filename() != ".git" && starts_nothing(at))))
+      return std::nullopt;
     if (is_it || (fs::exists(at) && !fs::is_directory(at))) return at;  // a file may lead anywhere
   }
   return from / name;

@@ -82,6 +82,14 @@ TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
             "../far/.git",
             "far"},
            {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub", "super/sub"},
+           {"true", "super/.git/modules/sub"},
+           {"mkdir ../old; cd ../old; echo 1 > a; git init -q; git config core.fileMode false; git "
+            "add a; git commit -qm x",
+            "old"},
+           {"git init -q ../begun; git init -q ../edited; sleep 1; cd ../begun; git commit -q "
+            "--allow-empty -m x; echo 1 > a",
+            "begun"},
+           {"cd ../edited; echo 1 > a; git add a; git commit -qm x; sed -i s/1/2/ a", "edited"},
            {"mv ../super ../renamed; cd ../renamed/sub; for f in $(git ls-files); do echo 9 > $f; "
             "done",
             "renamed/sub"},
@@ -155,6 +163,15 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
             "rmdir .git/refs/*",
             "m:/n"},
            {"mkdir ../k; cd ../k; git init -q; echo ../../other/.git > .git/commondir", "k"},
+           // Nothing starts there, and git has noted its work at another moment.
+           {"mkdir ../u; cd ../u; git init -q; echo 1 > a; git add a; "
+            "GIT_COMMITTER_DATE='2020-01-01 "
+            "00:00 +0000' git commit -qm x; cp -r . ../v",
+            "v"},
+           {"cd ../u; GIT_COMMITTER_DATE='2099-01-01 00:00 +0000' git commit -q --amend -m x; cp "
+            "-r "
+            ". ../w",
+            "w"},
            // Links lead to the index and to files of the user's own.
            {"cp -a . ../o; ln -f a .git/index ../o; mv ../o/index ../o/.git", "o"},
            {"cp -a .git a ../other/b; ln -s . ../other/b/b; ln -s ../../.git/index "
@@ -166,8 +183,9 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
             "s"},
            {"mkdir ../t; echo gitdir: ../other/.git > ../t/.git; mv ../s/b ../t", "t"},
            // Somebody else has worked on a copy, and sends it back.
-           {"cp -a .git ../git; rm -r .git; mv ../git .git; echo 9 >> .git/config",
-            "repository"}}) {
+           {"cp -a .git ../git; rm -r .git; mv ../git .git; echo 9 >> .git/config", "repository"},
+           // And git seems to have written that here.
+           {"mv .git ../git; cp -r ../git .git", "repository"}}) {
     sh(unpacked);
     EXPECT_FALSE(is_open(place)) << unpacked;
   }
@@ -235,7 +253,8 @@ TEST_F(TrustTest, LastsForANewRepositoryAsLongAsItIsNew) {
 // Whoever packs a ".git" doesn't know the moment at which it gets there.
 TEST_F(TrustTest, LastsWhereTheUserHasBegunToWorkInANewOne) {
   for (const char* later : {"git config core.hooksPath .husky", "git config pull.rebase true",
-                            "git commit -q --allow-empty -m Begin", "git fetch -q $OLDPWD"}) {
+                            "git -c core.logAllRefUpdates=false commit -q --allow-empty -m Begin",
+                            "git fetch -q $OLDPWD"}) {
     sh("rm -rf ../new ../copy; git init -q ../new; cp -a ../new ../copy");
     EXPECT_FALSE(is_open("copy"));
     EXPECT_TRUE(is_open("new"));
@@ -252,13 +271,17 @@ TEST_F(TrustTest, LastsWhereTheUserHasBegunToWorkInANewOne) {
 TEST_F(TrustTest, LetsNobodyPushToAStrangeFolder) {
   sh("git init -q --bare ../new.git; cp -a . ../other; echo gitdir: other/.git > ../file; ln -s "
      "other ../link; mkdir ../none; git clone -q --bare . ../own.git");
-  sh("cp -r ../own.git ../hook; touch ../hook/hooks/update");
+  sh("cp -r ../own.git ../hook; touch ../hook/hooks/update; cp -r ../own.git ../deep; ln -s "
+     "$PWD/.git/refs/heads ../deep/refs/heads/x; git clone -q --mirror . ../mirror; cd ../own.git; "
+     "git config receive.denyDeletes true; git config gc.auto 0");
   for (const auto& [address, strange] : std::vector<std::pair<std::string, std::string>>{
            {"ssh://host/other", ""},
            {"me@host:../other", ""},
            {"../new", ""},
            {"../own", ""},
+           {"../mirror", ""},
            {"../hook", "hook"},
+           {"../deep", "deep"},
            {"file://host" + outside.native() + "/n%65w.git", ""},
            {"../other", "other"},
            {"../link", "other"},
@@ -315,7 +338,7 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   EXPECT_FALSE(is_open("third"));
   ::setenv("HOME", before.c_str(), 1);
   // Git has worked there since.
-  sh("git -C ../third status");
+  sh("touch ../third/a; git -C ../third status");
   EXPECT_TRUE(is_open("third"));
   sh("rm -r ../third; cp -a . ../third");
   EXPECT_FALSE(is_open("third"));
@@ -351,7 +374,7 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
   EXPECT_EQ(status(), "?? .gitmodules\n");
   for (const std::vector<std::string>& looks : std::vector<std::vector<std::string>>{
            {"diff", "--ignore-submodules=none"},
-           {"-c", "alias.x=!true; git", "x", "-c", "a.b=c", "diff", "HEAD"},
+           {"-c", "alias.whole-diff=!true; git diff", "whole-diff", "HEAD"},
            {"-c", "alias.x=diff", "x"},
            {"--literal-pathspecs", "ls-tree", "HEAD", "none"},
            {"submodule", "status"}}) {

@@ -8,6 +8,7 @@
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
+#include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "changes/git/git_actions.h"
 
@@ -28,13 +29,14 @@ std::string run_diff(const PanelGit& git, const char* failure, const Json& optio
                      std::vector<std::string> form, std::vector<std::string> paths = {},
                      const std::string& own_index = {}) {
   std::vector<std::string> arguments = kPlainDiff;
-  if (!own_index.empty()) {
-    arguments.insert(arguments.begin(), {"-c", "diff.autoRefreshIndex=true"});
-  }
   if (first_boolean(options, {"reviewSafe", "review_safe"}) == true) {
     arguments.emplace_back("--find-renames");
-    const std::string whole = "alias.whole=!" + std::string(kHideNoTexts) + "git";
-    arguments.insert(arguments.begin(), {"-c", whole, "whole"});
+    arguments[0] = kWholeDiff;
+    const std::string alias = fill_in("alias.{}=!{}git diff", kWholeDiff, kHideNoTexts);
+    arguments.insert(arguments.begin(), {"-c", alias});
+  }
+  if (!own_index.empty()) {
+    arguments.insert(arguments.begin(), {"-c", "diff.autoRefreshIndex=true"});
   }
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (options["staged"].boolean() == true) arguments.emplace_back("--cached");

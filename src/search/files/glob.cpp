@@ -182,6 +182,12 @@ std::size_t Glob::accepted(Step step, std::string_view path) const {
   return fits ? path.size() - rest.size() : 0;
 }
 
+std::size_t Glob::size() const {
+  std::size_t all = 0;
+  for (const Steps& steps : alternatives_) all += steps.size();
+  return all;
+}
+
 bool Glob::matches(std::string_view path) const {
   return std::ranges::any_of(alternatives_,
                              [&](const Steps& steps) { return matches(steps, path); });

@@ -29,6 +29,9 @@ class Glob {
   // Whether it stands for the whole path. What is no UTF-8 counts as a character a byte.
   bool matches(std::string_view path) const;
 
+  // How long it is with all that its braces stand for.
+  std::size_t size() const;
+
  private:
   class Braces;
 

@@ -21,18 +21,19 @@ std::string_view without_end(std::string_view line) {
 
 }  // namespace
 
-void IgnoreList::add(std::string_view line, bool ignore_case) {
+std::size_t IgnoreList::add(std::string_view line, bool ignore_case) {
   line = without_end(line);
-  if (line.starts_with('#')) return;
+  if (line.starts_with('#')) return 0;
   const bool ignores = !line.starts_with('!');
   if (!ignores) line.remove_prefix(1);
   const bool only_directories = line.ends_with('/');
   if (only_directories) line.remove_suffix(1);
   const bool only_name = line.find('/') == line.npos;
   if (line.starts_with('/')) line.remove_prefix(1);
-  if (line.empty()) return;
+  if (line.empty()) return 0;
   rules_.push_back(
       {Glob(line, {.ignore_case = ignore_case}), ignores, only_directories, only_name});
+  return rules_.back().glob.size();
 }
 
 std::optional<bool> IgnoreList::ignores(std::string_view path, bool is_directory) const {

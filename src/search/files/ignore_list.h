@@ -12,8 +12,8 @@ namespace brask::search {
 
 class IgnoreList {
  public:
-  // One line; an empty one and a comment add nothing. Throws BadGlob.
-  void add(std::string_view line, bool ignore_case = false);
+  // One line; an empty one and a comment add nothing. Gives the size of its glob. Throws BadGlob.
+  std::size_t add(std::string_view line, bool ignore_case = false);
 
   // What the list says about a path, seen from where the list belongs: true for ignored, false
   // for a rule with `!`, nothing when no rule matches. It says nothing of what lies below:

@@ -22,7 +22,8 @@ namespace {
 
 using std::filesystem::path;
 
-// In bytes. Nobody writes that many rules, and each takes memory, and time for every file.
+// In bytes, also with all that braces stand for. Nobody writes that many rules, and each takes
+// memory, and time for every file.
 constexpr std::size_t kLargestFile = 1024 * 1024;
 
 }  // namespace
@@ -42,9 +43,10 @@ IgnoreRules IgnoreRules::enter(const std::string& directory, Present present) co
     const auto text = readable_file(file, kLargestFile);
     if (!text) return;
     IgnoreList list;
+    std::size_t size = 0;
     for (const std::string_view line : split_lines(without_byte_order_mark(*text))) {
       try {
-        list.add(line);
+        if ((size += list.add(line)) > kLargestFile) return;
       } catch (const BadGlob&) {  // git passes over broken rules as well
       }
     }

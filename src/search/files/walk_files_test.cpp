@@ -73,6 +73,10 @@ TEST_F(WalkFiles, PassesOverIgnoreFilesOfAnAbsurdSize) {
   write(place_ / "top/.ignore", "kept\n" + std::string(2 * 1024 * 1024, '\n'));
   write(place_ / "top/kept");
   EXPECT_THAT(walked(place_ / "top", {.hidden = false}), ElementsAre("kept"));
+  std::string braces = "kept\n";
+  for (int i = 0; i < 10'000; ++i) braces += "{a,b}{a,b}{a,b}{a,b}{a,b}{a,b}{a,b}{a,b}{a,b}{a,b}\n";
+  write(place_ / "top/.ignore", braces);
+  EXPECT_THAT(walked(place_ / "top", {.hidden = false}), ElementsAre("kept"));
 }
 
 TEST_F(WalkFiles, GivesFilesByNameBeforeThoseInDirectories) {

@@ -114,8 +114,7 @@ ScopeRepository resolve_git_common_dir(const std::string& workspace) {
   common.erase(common.find_last_not_of("\r\n") + 1);
   ScopeRepository repository{.common_directory = shared_by_all(std::filesystem::canonical(common))};
 
-  const Output policy =
-      run_git(repository.common_directory, {"config", "--bool", "--get", "core.ignoreCase"});
+  const Output policy = run_git(path, {"config", "--bool", "--get", "core.ignoreCase"});
   if (!policy.status.success() && policy.status.code != 1) {  // which says that it isn't set
     throw Failure("Cannot resolve Git case policy for " + path);
   }

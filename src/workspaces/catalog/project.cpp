@@ -67,7 +67,8 @@ std::optional<Project> project_of_workspace(const WorkspaceStore& workspaces,
                 project->id == trim(id) || workspaces.find_workspace_any(project->id)};
   // A bare repository has no files: there they are in the working tree that the user has opened.
   const auto git = nearest_repository(project->root_path);
-  if (git && git->own == git->top) found.root = workspaces.find_workspace_any(id)->root_path;
+  if (git && git->own == git->top)
+    found.root = main_directory(workspaces.find_workspace_any(id)->root_path);
   return found;
 }
 

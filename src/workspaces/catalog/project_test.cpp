@@ -108,6 +108,8 @@ TEST(Project, HasTheTreesThatWeHaveMadeFromIt) {
     EXPECT_EQ(main_directory(tree / "src"), project / "src");
     EXPECT_EQ(project_of(workspaces, tree).root, project);
     EXPECT_EQ(project_of(workspaces, tree), project_of(workspaces, project));
+    open_workspace_path(workspaces, tree);
+    EXPECT_EQ(project_of(workspaces, tree), project_of(workspaces, project));
 
     fs::rename(project, around / "renamed");
     mend_moved_trees({{project, around / "renamed"}});

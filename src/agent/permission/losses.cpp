@@ -226,8 +226,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     if (!fs::exists(fs::symlink_status(file, error))) return;
     // A folder may be a link, and what is behind it nobody keeps for the project.
     if (const path folder = fs::canonical(file.parent_path(), error); !error) {
-      const path known = is_within(folder, top) ? here / folder.lexically_relative(top) : folder;
-      file = (known / file.filename()).lexically_normal();
+      file = seen_from(here, folder, top) / file.filename();
     }
     const bool is_device = is_within(file, "/dev") && !is_within(file, here);
     if (is_device) return;

@@ -1,4 +1,4 @@
-// is_within: whether a path leads into a directory.
+// is_within: whether a path leads into a directory; seen_from: what it is called in another one.
 #pragma once
 
 #include <algorithm>
@@ -11,6 +11,15 @@ namespace brask {
 // so they should be absolute and without links and dots.
 inline bool is_within(const std::filesystem::path& path, const std::filesystem::path& directory) {
   return !directory.empty() && std::ranges::mismatch(directory, path).in1 == directory.end();
+}
+
+// The same place with `there` for the directory `here`: in another working tree, or where a link
+// leads to the same one. What isn't within `here` stays as it is.
+inline std::filesystem::path seen_from(const std::filesystem::path& there,
+                                       const std::filesystem::path& path,
+                                       const std::filesystem::path& here) {
+  if (path == here) return there;
+  return is_within(path, here) ? (there / path.lexically_relative(here)).lexically_normal() : path;
 }
 
 // Whether it is a file that lies in the directory, wherever links lead.

@@ -16,6 +16,8 @@ struct GitDirectories {
   std::filesystem::path own;     // what this working tree has for itself, such as its index
   std::filesystem::path shared;  // what all have, such as the settings
 
+  // Whether it belongs to that repository, by its `shared`.
+  bool is_of(const std::filesystem::path& repository) const;
   // Whether this is the first working tree, and none that was linked to it.
   bool is_first() const { return own.lexically_normal() == shared; }
   // Whether it has settings of its own (apart_tree.h).
@@ -51,22 +53,40 @@ std::optional<GitDirectories> named_directories(const std::filesystem::path& dir
 std::optional<GitDirectories> nearest_repository(const std::filesystem::path& directory);
 
 // The top of the first working tree: beside `shared`, or where "core.worktree" says, as in a
-// submodule. Nothing in a repository without one.
+// submodule. With "--separate-git-dir" git itself doesn't know it, but the trees do that we have
+// made from there. Nothing in a repository without one.
 std::optional<std::filesystem::path> first_tree(const std::filesystem::path& shared);
+// The same as far as git knows it.
+std::optional<std::filesystem::path> first_tree_by_git(const std::filesystem::path& shared);
 
-// The top of any other, by its `own` directory. Nothing where that is none.
-std::optional<std::filesystem::path> linked_top(const std::filesystem::path& own);
+// In the `own` directory of a tree that we have made: from which tree, as git notes in "gitdir"
+// where this one is.
+inline constexpr const char* kMadeFrom = "brask-made-from";
+
+// The top of any other, by its `own` directory, or of the tree from which we have made it. Nothing
+// where nobody has noted that.
+std::optional<std::filesystem::path> linked_top(const std::filesystem::path& own,
+                                                const char* note = "gitdir");
 
 // The tops of all others that git has linked to a repository, by its `shared`.
 std::vector<std::filesystem::path> linked_trees(const std::filesystem::path& shared);
 
 struct LinkedTree {
   std::filesystem::path top;
-  std::filesystem::path main;  // the top of the first one
+  // The top of the first one. Beside a bare repository all are equal, and those that we have made
+  // belong to the user's tree from which we have.
+  std::filesystem::path main;
+  // The tops of the tree from which we have made this one, of that from which we have made that,
+  // and so on. Empty for a tree that isn't ours.
+  std::vector<std::filesystem::path> made_from;
 };
 
 // The linked tree that an absolute directory is in. Nothing in the first tree itself, and in a
-// repository without one.
+// repository without one for a tree that isn't ours.
 std::optional<LinkedTree> linked_tree_around(const std::filesystem::path& directory);
+
+// Notes from which tree we have made another, by any two directories in them. Does nothing unless
+// both are of one repository.
+void note_made_from(const std::filesystem::path& tree, const std::filesystem::path& from);
 
 }  // namespace brask

@@ -44,6 +44,10 @@ void mend(const fs::path& own, const std::function<fs::path(const fs::path&)>& t
   if (!git || fs::weakly_canonical(today(fs::weakly_canonical(git->own))) != repository) return;
   if (tree != *noted) replace_file(own_place(own, "gitdir"), link.native() + "\n");
   if (git->own != repository) replace_file(link, "gitdir: " + repository.native() + "\n");
+  const auto from = linked_top(own, kMadeFrom);
+  if (from && today(*from) != *from) {
+    replace_file(own_place(own, kMadeFrom), (today(*from) / ".git").native() + "\n");
+  }
 }
 
 }  // namespace
@@ -51,7 +55,7 @@ void mend(const fs::path& own, const std::function<fs::path(const fs::path&)>& t
 void mend_moved_trees(const std::vector<MovedFolder>& moved) {
   const auto today = [&](const fs::path& path) {
     for (const auto& [before, now] : moved) {
-      if (is_within(path, before)) return now / path.lexically_relative(before);
+      if (is_within(path, before)) return seen_from(now, path, before);
     }
     return path;
   };

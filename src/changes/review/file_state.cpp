@@ -166,8 +166,7 @@ fs::path resolved_path(const fs::path& root, const fs::path& told) {
   const fs::path real = fs::weakly_canonical(path, error);
   if (error || real == path) return path;
   const fs::path top = fs::canonical(root, error);
-  if (error || !is_within(real, top)) return real;
-  return (root / real.lexically_relative(top)).lexically_normal();
+  return error ? real : seen_from(root, real, top);
 }
 
 bool is_itself(const fs::path& root, const fs::path& path) {
@@ -176,8 +175,7 @@ bool is_itself(const fs::path& root, const fs::path& path) {
   if (error) return false;
   if (folder == path.parent_path()) return true;
   const fs::path top = fs::canonical(root, error);
-  return !error && is_within(path, root) &&
-         folder / path.filename() == (top / path.lexically_relative(root)).lexically_normal();
+  return !error && is_within(path, root) && folder / path.filename() == seen_from(top, path, root);
 }
 
 bool has_same_content(const FileState& a, const FileState& b) {

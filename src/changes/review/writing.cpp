@@ -71,8 +71,7 @@ std::optional<FileState> undo_told(const std::vector<ToldEdit>& told, const File
 // Whether a path has the real one, as seen from a directory that has one as well.
 bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
               const fs::path& real_root) {
-  return real == path || (is_within(path, root) &&
-                          real == (real_root / path.lexically_relative(root)).lexically_normal());
+  return real == path || real == seen_from(real_root, path, root);
 }
 
 // The latest step of the session on each file that has anything of it.
@@ -102,10 +101,7 @@ OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
   attempt<Failure>("changes", "Can't tell where " + path.string() + " leads", [&] {
     const auto real = machine_of(recording)->real_paths({path, root});
     if (is_below(path, real[0], root, real[1])) return;
-    edit.file_path =
-        is_within(real[0], real[1])
-            ? (root / fs::path(real[0]).lexically_relative(real[1])).lexically_normal().native()
-            : real[0];
+    edit.file_path = seen_from(root, real[0], real[1]);
   });
   return edit;
 }

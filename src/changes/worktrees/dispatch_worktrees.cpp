@@ -77,6 +77,10 @@ struct ClaimedWorktrees {
     const auto found = std::ranges::find(worktrees, id, &ClaimedWorktree::worktree_id);
     return found == worktrees.end() ? nullptr : &*found;
   }
+  bool has_receipt(const std::string& id) const {
+    return std::ranges::any_of(receipts,
+                               [&](const auto& it) { return it.second["worktree_id"] == id; });
+  }
   void forget(const std::string& id) {
     std::erase_if(worktrees, [&](const auto& it) { return it.worktree_id == id; });
     std::erase_if(receipts, [&](const auto& it) { return it.second["worktree_id"] == id; });
@@ -268,10 +272,10 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
       change(registry, project, [&](ClaimedWorktrees& all) { all.forget(it.worktree_id); });
     });
   };
-  // A crash has come when one was made for the same claim.
+  // A crash has come when one was made for the same claim: what is whole has a receipt.
   const auto known = registry.get();
   for (const ClaimedWorktree& it : known->worktrees) {
-    if (it.claimed_by == wish.claim) give_up(it);
+    if (it.claimed_by == wish.claim && !known->has_receipt(it.worktree_id)) give_up(it);
   }
   const std::string branch =
       free_branch(project, std::string(trim(settings.branch_prefix)) + wish.task);
@@ -284,7 +288,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                 .claimed_by = wish.claim};
   change(registry, project, [&](ClaimedWorktrees& all) { all.worktrees.push_back(made); });
   try {
-    if (const auto reason = add_worktree(project, path, commit, branch)) {
+    if (const auto reason = add_worktree(source, path, commit, branch)) {
       throw Failure("Failed to create a working tree: " + *reason);
     }
     if (wish.copy_local_changes) copy_local_changes(source, path, commit);

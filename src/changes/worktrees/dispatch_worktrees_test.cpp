@@ -122,7 +122,17 @@ TEST_F(DispatchWorktreesTest, LeaveNothingBehindWhenTheyFail) {
   EXPECT_EQ(project_.git({"branch", "--format=%(refname:short)"}), "main");
   EXPECT_THAT(project_.git({"worktree", "list"}), testing::Not(HasSubstr("\n")));
   fs::remove(project_ / "link");
-  EXPECT_TRUE(fs::exists(create("j1", true).path));
+  const std::string whole = create("j1", true).path;
+  // Nor do they take along what another request of the same one has got.
+  fs::create_symlink("/etc/passwd", project_ / "link");
+  EXPECT_THROW(worktrees_.create({.request_id = "j2",
+                                  .project = project_.path(),
+                                  .claim = "dispatch:j1",
+                                  .task = "again",
+                                  .copy_local_changes = true},
+                                 EventBus(8)),
+               Failure);
+  EXPECT_TRUE(fs::exists(whole));
 }
 
 TEST_F(DispatchWorktreesTest, SayHowARepositoryOfSomebodyElseIsTrusted) {

@@ -383,7 +383,9 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
 
 void ManagedWorktrees::keep_all_apart() const {
   const auto registry = registry_.get();
-  for (const RegisteredWorktree& entry : registry->entries) keep_apart(entry.path);
+  for (const RegisteredWorktree& entry : registry->entries) {
+    keep_apart(entry.path, entry.project_workspace_path);
+  }
 }
 
 std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {

@@ -67,8 +67,10 @@ bool is_own_branch(std::string_view name) {
   return name.starts_with("brask/") || name.starts_with("brask-work/");
 }
 
-void keep_apart(const std::string& worktree) {
+void keep_apart(const std::string& worktree, const std::string& from) {
   if (is_missing(worktree)) return;
+  attempt("changes", "Nobody knows whose rules hold in " + worktree,
+          [&] { note_made_from(worktree, from); });
   attempt("changes",
           "The working tree " + worktree + " has its stash and its settings in common with others",
           [&] { set_apart(canonical_text(worktree)); });  // not every file system has links
@@ -123,7 +125,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
       return reason(begun);
     }
   }
-  keep_apart(path);
+  keep_apart(path, root);
   return std::nullopt;
 }
 

@@ -51,8 +51,9 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
                                         const std::string& commit,
                                         const std::optional<std::string>& branch);
 
-// Sets a working tree of ours apart that an earlier version has made. Never fails.
-void keep_apart(const std::string& worktree);
+// Does for a working tree of ours what add_worktree() does for new ones: sets it apart, and notes
+// from which it was made. An earlier version may have made it. Never fails.
+void keep_apart(const std::string& worktree, const std::string& from);
 
 // Removes a working tree, also with work in it unless `force` says no. Gives the reason when it
 // stays, as one does that somebody has locked. Where its directory is gone, git forgets that one

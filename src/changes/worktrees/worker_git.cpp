@@ -2,6 +2,7 @@
 
 #include "base/files/canonical_text.h"
 #include "base/git/git_setting.h"
+#include "base/log/attempt.h"
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -10,6 +11,8 @@
 #include "changes/git/panel_git.h"
 
 namespace brask {
+
+namespace fs = std::filesystem;
 
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
                const GitOptions& options) {
@@ -94,18 +97,29 @@ BranchStart start_of(const std::string& directory, const std::string& branch) {
 
 void remove_with_branch(const std::string& root, const std::string& path,
                         const std::string& branch) {
+  // The user may be at work on the branch. When it went before, another worker may have its name.
+  const std::string ref = "refs/heads/" + branch;
+  const auto remove_branch = [&] {
+    const Output found = try_git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
+    if (found.text == ref + "\n") git(root, {"branch", "-D", "--", branch}, kChanges);
+  };
+  // It goes first where it can: whoever is killed in between leaves a working tree, and the next
+  // one looks for these. A branch alone would stay.
+  const fs::path top = canonical_text(path);
+  const auto tree = is_missing(path) ? std::nullopt : git_directories(top);
+  if (tree && tree->top == top && !tree->is_first() && tree->branch() == branch &&
+      !fs::exists(tree->own / "locked")) {
+    attempt("changes", "The branch " + branch + " goes after its working tree", [&] {
+      git(path, {"update-ref", "--no-deref", "HEAD", "HEAD"}, kChanges);
+      remove_branch();
+    });
+  }
   const auto reason = remove_worktree(root, path);
   // What git refuses to remove is there for somebody.
   if (reason && !is_missing(path)) {
     throw Failure(fill_in("The working tree {} stays: {}", path, *reason));
   }
-  // The user may be at work on the branch. When it went before, another worker may have its name.
-  const std::string ref = "refs/heads/" + branch;
-  const Output found = try_git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
-  if (found.text != ref + "\n") return;
-  or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch), [&] {
-    git(root, {"branch", "-D", "--", branch}, kChanges);
-  });
+  or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch), remove_branch);
 }
 
 std::vector<std::string> conflicting_files(const std::string& directory) {

@@ -189,12 +189,8 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
   if (!project || !path || (noted.id && is_blank(*noted.id))) throw Failure(kUnverified);
   const fs::path tree = resolved(*path);
   const auto there = git_directories(tree), here = git_directories(resolved(*project));
-  const auto is_tree = [&](const fs::path& it) {
-    std::error_code error;
-    return fs::canonical(it, error) == tree;
-  };
-  if (!there || !here || there->top != tree || here->top == tree ||
-      !std::ranges::any_of(linked_trees(here->shared), is_tree)) {
+  if (!there || !here || there->top != tree || here->top == tree || there->is_first() ||
+      !there->is_of(here->shared)) {
     throw Failure(kUnverified);
   }
   return {.id = filled(noted.id).value_or(tree.filename()),

@@ -341,6 +341,7 @@ TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
   // Whoever opens the project does both.
   worktrees_.follow({old, renamed});
   mend_moved_trees({{old, renamed}});
+  EXPECT_THAT(linked_tree_around(path)->made_from, testing::ElementsAre(renamed));
   const WorktreeSummary again = bind(renamed);
   EXPECT_EQ(again.path, path);
   EXPECT_EQ(again.workspace_id, "old");

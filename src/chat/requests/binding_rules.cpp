@@ -26,13 +26,9 @@ path root_seen_from(const WorkingDirectory& place, const path& root) {
   if (!here) return ownership_key(root.native());
   const path known = canonical_text(root);
   const auto tree = git_directories(canonical_text(*here));
-  if (!tree || is_within(known, tree->top)) return known;
   // The tree may lie in the project itself, and the project may be a linked one.
-  const auto own = git_directories(known);
-  std::error_code error;
-  if (!own || !std::filesystem::equivalent(tree->shared, own->shared, error)) return known;
-  const path inside = known.lexically_relative(own->top);
-  return inside == "." ? tree->top : tree->top / inside;
+  const auto own = tree && !is_within(known, tree->top) ? git_directories(known) : std::nullopt;
+  return own && own->is_of(tree->shared) ? seen_from(tree->top, known, own->top) : known;
 }
 
 bool is_about_files(std::string_view action) {
@@ -89,11 +85,14 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
     roots.emplace(project.id, project.root);
     add_around(machine, project.root);
   };
-  // An assistant has his own along, and so has a working tree that was opened as a workspace.
   if (place.assistant) roots.emplace(place.assistant->id, place.root.text);
-  if (const auto here = place.root.here()) {
-    const auto tree = workspaces_.find_workspace_by_path(here->native());
-    if (tree) roots.emplace(tree->id, place.root.text);
+  const auto here = place.root.here();
+  const path directory = here ? canonical_text(*here) : place.root.text;
+  add_around(place.connection, directory);
+  // The user may have opened a working tree from which we have made this one.
+  const auto tree = here ? linked_tree_around(directory) : std::nullopt;
+  for (const path& from : tree ? tree->made_from : std::vector<path>()) {
+    add_around("", seen_from(from, directory, tree->top));
   }
   add(place.connection, place.project);
   // Every call of a tool would wait for the machine, and most people have no such rules.
@@ -103,7 +102,6 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
   if (!place.connection.empty() && has_rules) {
     add_around(place.connection, real_directory(files_, place.connection, place.root.text));
   }
-  if (place.root.text != place.project.root) add_around(place.connection, place.root.text);
   if (place.assistant && orders && !session.empty()) {
     for (const std::string& project : orders(session)) add("", project_of(workspaces_, project));
   }

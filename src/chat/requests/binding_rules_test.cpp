@@ -44,15 +44,22 @@ struct BindingRulesTest : testing::Test {
   }
 };
 
-// The user may have opened a linked tree, where workers have trees of their own.
+// The user may have opened a linked tree, where workers have trees of their own. Chats have theirs
+// elsewhere.
 TEST_F(BindingRulesTest, AreThoseOfALinkedTreeThatIsAProject) {
   project.write("a", "1");
   project.commit();
   const std::string opened = std::filesystem::canonical(files.path()) / "opened";
-  const std::string workers = opened + "/trees/worker";
-  for (const auto& it : {opened, workers}) project.git({"worktree", "add", "-q", "--detach", it});
+  const std::string workers = opened + "/trees/worker", chats = opened + " chat",
+                    chats_in_chat = chats + "2", other = opened + " other";
+  for (const auto& it : {opened, workers, chats, chats_in_chat, other})
+    project.git({"worktree", "add", "-q", "--detach", it});
+  note_made_from(chats, opened);
+  note_made_from(chats_in_chat, chats);
   deny(open_workspace_path(workspaces, opened).id, "Read", "secret.txt");
-  EXPECT_EQ(denied({.workspace_path = workers}), "Read secret.txt, ");
+  deny(open_workspace_path(workspaces, other).id, "Read", "other.txt");
+  for (const std::string& it : {workers, chats, chats_in_chat})
+    EXPECT_EQ(denied({.workspace_path = it}), "Read secret.txt, ") << it;
 }
 
 TEST_F(BindingRulesTest, AreThoseOfTheProjectOnItsMachineWhoeverWorksThere) {

@@ -119,8 +119,9 @@ void complete_tree(const WorkspaceStore& workspaces, SessionScope& scope) {
   if (main_directory(directory) == canonical_text(directory)) return;
   const Project project = project_of(workspaces, directory);
   if (!scope.workspace_id && project.is_listed) scope.workspace_id = project.id;
+  const auto home = workspaces.resolve_project_storage_info(project.id);
   scope.project_workspace_id = project.id;
-  scope.project_workspace_path = project.root;
+  scope.project_workspace_path = home ? home->root_path : project.root;
 }
 
 using Text = std::optional<std::string>;

@@ -643,7 +643,7 @@ void Workers::run(const std::string& id) {
 WatchedResult Workers::take_turn(const std::string& id, ConversationPrompt turn) {
   std::string session;
   const auto tree = StoredWorker(workers_.lock()->at(id).it).worktree();
-  if (tree) keep_apart(tree->path);
+  if (tree) keep_apart(tree->path, tree->root);
   turn.terms.permission = DaemonPermissionMode::full_access;
   turn.metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}};
   {

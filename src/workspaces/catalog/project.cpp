@@ -22,18 +22,16 @@ std::optional<Project> project_with(const WorkspaceStore& workspaces, const fs::
 fs::path main_directory(const fs::path& directory) {
   const fs::path place = canonical_text(directory);
   const auto tree = linked_tree_around(place);
-  if (!tree) return place;
-  const fs::path inside = place.lexically_relative(tree->top);
-  return canonical_text(inside == "." ? tree->main : tree->main / inside);
+  return tree ? fs::path(canonical_text(seen_from(tree->main, place, tree->top))) : place;
 }
 
 fs::path folder_in_tree(const fs::path& top, const fs::path& directory) {
   const fs::path place = canonical_text(directory);
   const auto repository = git_directories(place);
   if (!repository) return top;
-  const fs::path inside = place.lexically_relative(repository->top);
+  const fs::path there = seen_from(top, place, repository->top);
   std::error_code error;
-  return inside != "." && fs::is_directory(top / inside, error) ? top / inside : top;
+  return fs::is_directory(there, error) ? there : top;
 }
 
 Project project_of(const WorkspaceStore& workspaces, const fs::path& directory) {
@@ -65,24 +63,24 @@ std::optional<Project> project_of_workspace(const WorkspaceStore& workspaces,
                                             const std::string& id) {
   const auto project = workspaces.resolve_project_storage_info(id);
   if (!project) return std::nullopt;
-  return Project{project->id, project->root_path,
-                 project->id == trim(id) || workspaces.find_workspace_any(project->id)};
+  Project found{project->id, project->root_path,
+                project->id == trim(id) || workspaces.find_workspace_any(project->id)};
+  // A bare repository has no files: there they are in the working tree that the user has opened.
+  const auto git = nearest_repository(project->root_path);
+  if (git && git->own == git->top)
+    found.root = main_directory(workspaces.find_workspace_any(id)->root_path);
+  return found;
 }
 
 bool is_part_of(const Project& project, const fs::path& directory) {
   const fs::path root = canonical_text(project.root), place = canonical_text(directory);
   if (is_within(place, root)) return true;
   const auto git = git_directories(place), own = git_directories(root);
-  std::error_code error;
-  // The project may be a linked tree, and this one was linked beside it.
-  if (git && own && !git->is_first() && fs::equivalent(git->shared, own->shared, error)) {
-    return true;
-  }
-  const auto tree = linked_tree_around(place);
-  // Where a repository has no first tree, it is itself what its trees belong to.
-  if (!tree) return git && canonical_text(git->shared) == root;
-  const fs::path main = canonical_text(tree->main);
-  return is_within(main, root) || is_within(root, main);
+  if (!git || git->is_first()) return false;
+  // The project may be a linked tree itself, a bare repository, or have all of this one in it.
+  if (git->is_of(root) || (own && own->is_of(git->shared))) return true;
+  const auto first = first_tree(git->shared);
+  return first && is_within(canonical_text(*first), root);
 }
 
 bool fits_workspace(const WorkspaceStore& workspaces, const WorkspaceInfoDto& workspace,

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/files/temporary_directory.h"
+#include "base/git/moved_trees.h"
 #include "base/git/test_repository.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
@@ -81,6 +82,45 @@ TEST(Project, HasAllWorkingTreesOfABareRepository) {
   EXPECT_TRUE(fits_workspace(workspaces, open_workspace_path(workspaces, tree), tree));
   first.git({"-C", other, "worktree", "add", "-q", "--detach", files / "others"});
   EXPECT_FALSE(fits_workspace(workspaces, open_workspace_path(workspaces, tree), files / "others"));
+}
+
+// Git doesn't know the first tree of such a repository, but we know from which we have made others.
+TEST(Project, HasTheTreesThatWeHaveMadeFromIt) {
+  const TestRepository origin;
+  origin.write("src/file", "");
+  origin.commit();
+  for (const bool is_bare : {false, true}) {
+    SCOPED_TRACE(is_bare);
+    const TemporaryDirectory files;
+    WorkspaceStore workspaces(StorageRoots::from_user_root(files / "data"));
+    const fs::path around = fs::canonical(files.path()), gits = around / "gits",
+                   project = around / "project", tree = around / "tree",
+                   strange = around / "strange";
+    if (is_bare) {
+      origin.git({"clone", "-q", "--bare", origin.path(), gits});
+      origin.git({"-C", gits, "worktree", "add", "-q", project});
+    } else {
+      origin.git({"clone", "-q", "--separate-git-dir", gits, origin.path(), project});
+    }
+    origin.git({"-C", project, "worktree", "add", "-q", "--detach", tree});
+    open_workspace_path(workspaces, project);
+    note_made_from(tree, project);
+    EXPECT_EQ(main_directory(tree / "src"), project / "src");
+    EXPECT_EQ(project_of(workspaces, tree).root, project);
+    EXPECT_EQ(project_of(workspaces, tree), project_of(workspaces, project));
+    open_workspace_path(workspaces, tree);
+    EXPECT_EQ(project_of(workspaces, tree), project_of(workspaces, project));
+
+    fs::rename(project, around / "renamed");
+    mend_moved_trees({{project, around / "renamed"}});
+    EXPECT_EQ(main_directory(tree), around / "renamed");
+
+    // Whoever can unpack something there takes no tree of the user's for a folder of his own.
+    fs::create_directory(strange);
+    std::ofstream(strange / ".git") << "gitdir: " << gits.native() << "\n";
+    std::ofstream(gits / "worktrees/tree" / kMadeFrom) << (strange / ".git").native() << "\n";
+    EXPECT_EQ(main_directory(tree), tree);
+  }
 }
 
 // With a link left in its place, its id and its data stay.

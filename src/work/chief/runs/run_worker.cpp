@@ -31,7 +31,8 @@ std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& cl
   NotedWorktree tree = chief_.worktree_of(run);
   tree.project = filled(claimed.workspace_path) ? claimed.workspace_path : tree.project;
   if (filled(tree.path)) {
-    keep_apart(WorkerWorktrees::verify(tree).path);
+    const WorkerWorktree known = WorkerWorktrees::verify(tree);
+    keep_apart(known.path, known.root);
     others = worktrees_.take_out_others(tree);
     return tree;
   }

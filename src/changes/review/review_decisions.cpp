@@ -100,10 +100,10 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
 
 // Names the undo by which files come back that are going back or forth just now: "{session}\n{id}".
 // When the daemon dies meanwhile, whoever opens the review next takes back the half that was done.
-fs::path half_done(const OpenReview& review) { return review.directory() / "half-done"; }
+fs::path half_done(const fs::path& records) { return records / "half-done"; }
 
 void begin_half(const OpenReview& review, const std::string& session_id, const std::string& id) {
-  const fs::path note = half_done(review);
+  const fs::path note = half_done(review.directory());
   // Who takes a half back begins no other one.
   if (!review.index().connection_id && !fs::exists(note)) {
     fs::create_directories(note.parent_path());
@@ -601,7 +601,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   }
   review.save();
   if (!files.empty()) note_left(review, session.session_id, all.names, all.kept());
-  fs::remove(half_done(review));
+  fs::remove(half_done(review.directory()));
   return rejected;
 }
 
@@ -727,19 +727,27 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   } catch (const std::exception& failure) {
     done.reasons.emplace("git stash", failure.what());
   }
-  fs::remove(half_done(review));
+  fs::remove(half_done(review.directory()));
   return done;
 }
 
+void ReviewStore::take_back_half_done() {
+  for (const fs::path& records : all_records()) {
+    attempt("changes", "Files stay that have gone back by halves", [&] {
+      if (fs::exists(half_done(records))) auto done = open({.directory_name = records.filename()});
+    });
+  }
+}
+
 void OpenReview::take_back_half_done() {
-  const auto note = read_file(half_done(*this));
+  const auto note = read_file(half_done(directory_));
   std::error_code unknown;  // a disk may be out
   if (!note || !fs::is_directory(index().workspace_path, unknown)) return;
   attempt("changes", "Files stay that have gone back by halves", [&] {
     std::string_view id = *note;
     const std::string session(take_until('\n', id));
     if (undos().has(session, std::string(id))) undo(*this, session, std::string(id), EventBus(0));
-    fs::remove(half_done(*this));
+    fs::remove(half_done(directory_));
   });
 }
 

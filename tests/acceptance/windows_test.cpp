@@ -127,7 +127,7 @@ TEST_F(WindowsTest, TakeBackWhatOneHasLeftHalfDone) {
       << write_json({{"id", "1"},
                      {"session_dir", (files / "sessions/s").string()},
                      {"session_id", "s"},
-                     {"files", JsonArray{JsonArray{(work / "notes").string(), true}}},
+                     {"files", JsonArray{Json(JsonArray{(work / "notes").string(), true})}},
                      {"workspace", work.string()}});
   for (int tries = 0; !std::filesystem::exists(work / "notes"); ++tries) {
     ASSERT_LT(tries, 600) << "the file is gone";

@@ -18,6 +18,7 @@
 #include "chat/live/subagent_host.h"
 #include "chat/queues/queue_runner.h"
 #include "chat/remote/remote_workspace.h"
+#include "daemon/other_windows.h"
 #include "extensions/agents/subagent_switches.h"
 #include "extensions/mcp/mcp_tool.h"
 #include "extensions/project_instructions.h"
@@ -223,7 +224,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
              std::bind_front(&ReviewStore::forget_unreachable, &services.reviews));
        }});
   lifecycle.stop.push_back({"Old checkpoints", [&] { services.checkpoints.stop_upkeep(); }});
-  lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
+  lifecycle.start.push_back({"Unfinished rollbacks", [&] { take_back_half_done(services); }});
 
   lifecycle.stop.push_back(
       {"Files from and to other machines", [&] { services.remote_transfers.close(); }});

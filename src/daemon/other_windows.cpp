@@ -53,13 +53,19 @@ void repeat_everywhere(Router& router, OtherDaemons& others,
 }
 
 // In the order in which it is told.
-void heed_others(Router& router, EventBus::Receiver told, const EventBus& events,
-                 const ConfigStore& config, Collaboration* rooms) {
+void heed_others(Router& router, EventBus::Receiver told, Services& services,
+                 Collaboration* rooms) {
+  const EventBus& events = services.events;
+  const ConfigStore& config = services.config;
   TaskGroup<> under_way;
   for (Ticker often(std::chrono::seconds(5));;) {
     const auto next = wait_any(under_way.next(), told, often);
-    // Whoever is too busy to be told of new settings finds them all the same.
-    if (next.index() == 2) config.document();
+    if (next.index() == 2) {
+      // Whoever is too busy to be told of new settings finds them all the same.
+      config.document();
+      // Another window may have died in the middle of taking something back.
+      under_way.spawn([&] { take_back_half_done(services); });
+    }
     const auto* const received = std::get_if<1>(&next);
     const auto* const event =
         received ? std::get_if<Broadcast<HostEvent>::Value>(received) : nullptr;
@@ -84,6 +90,11 @@ void heed_others(Router& router, EventBus::Receiver told, const EventBus& events
 }
 
 }  // namespace
+
+void take_back_half_done(Services& services) {
+  services.rollbacks.recover();
+  services.reviews.take_back_half_done();
+}
 
 bool concerns_all_windows(const HostEvent& event) {
   constexpr std::string_view kAreas[] = {"collab://",         "config://",     "cron://",
@@ -333,8 +344,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
       {"What other windows tell", [=, &router, &others, &services, &all] {
          *heeding = spawn([&router, &services, &all, told = others.heard().subscribe()]() mutable {
            auto& rooms = all.rooms.collaboration;
-           heed_others(router, std::move(told), services.events, services.config,
-                       rooms ? &*rooms : nullptr);
+           heed_others(router, std::move(told), services, rooms ? &*rooms : nullptr);
          });
          share_refused_keys([&others](const auto& model, const auto& answer) {
            others.tell({kRefusedKey, {{"modelId", model}, {"answer", answer}}});

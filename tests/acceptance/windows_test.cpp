@@ -116,5 +116,25 @@ TEST_F(WindowsTest, TakeOverFromEachOther) {
   }
 }
 
+// A third one has died while a chat went back.
+TEST_F(WindowsTest, TakeBackWhatOneHasLeftHalfDone) {
+  const std::filesystem::path work = files / "work",
+                              journals = files / "data/rollback-transactions";
+  std::filesystem::create_directories(work);
+  std::filesystem::create_directories(journals);
+  std::ofstream(work / ".brask-rollback-1-0") << "his";
+  std::ofstream(journals / "1.pending")
+      << write_json({{"id", "1"},
+                     {"session_dir", (files / "sessions/s").string()},
+                     {"session_id", "s"},
+                     {"files", JsonArray{Json(JsonArray{(work / "notes").string(), true})}},
+                     {"workspace", work.string()}});
+  for (int tries = 0; !std::filesystem::exists(work / "notes"); ++tries) {
+    ASSERT_LT(tries, 600) << "the file is gone";
+    sleep_for(std::chrono::milliseconds(50));
+  }
+  EXPECT_FALSE(std::filesystem::exists(work / ".brask-rollback-1-0"));
+}
+
 }  // namespace
 }  // namespace brask

@@ -417,6 +417,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     now.unavailable_reason = fault;
     if (fault == kPart) {
       note_git(now);
+      note_staged(now, git->top);
       if (limits.permissions) note_names(now, kMostTags);
     }
     return now;

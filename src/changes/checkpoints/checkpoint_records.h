@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "agent/history/session_entry.h"
+#include "base/git/staged_files.h"
 #include "base/json/record.h"
 #include "base/time/wall_clock.h"
 
@@ -45,10 +46,8 @@ struct CheckpointFileRecord {
   std::optional<std::string> staged = {};
   bool in_conflict = false;
 
-  // What git's index had of it in one text: as `staged`, empty where that is none, and this where
-  // nobody has settled a conflict.
-  static constexpr const char* kConflict = "conflict";
-  std::string in_index() const { return in_conflict ? kConflict : staged.value_or(""); }
+  // What git's index had of it, as Index::of() tells it.
+  std::string in_index() const { return in_conflict ? Index::kConflict : staged.value_or(""); }
 
   static void fields(auto& f, auto& it) {
     f("path", it.path, required);
@@ -119,6 +118,9 @@ struct CheckpointSnapshot {
   std::optional<std::string> index_digest =
       {};  // the commit's tree, or the user's if all is in that
   std::vector<CheckpointFileRecord> files;
+  // Where the workspace is only a part of this working tree, `files` tell what was staged there,
+  // and no more.
+  std::string tree = {};
   // Of all other files, if anybody has looked.
   std::optional<FilePermissions> permissions;
   // Where each branch and each tag stood, if anybody has looked.
@@ -140,6 +142,8 @@ struct CheckpointSnapshot {
   const std::optional<std::string>& committed() const {
     return store ? head_tree : checkpoint_commit;
   }
+  // The working tree whose index it knows; empty when there is none.
+  const std::string& index_of() const { return checkpoint_commit ? workspace_path : tree; }
   // All that was written until then is in here. What was saved while the files were looked at may
   // not be.
   std::uint64_t whole_until() const { return looked_at_ms > 0 ? looked_at_ms : captured_at_ms; }
@@ -157,6 +161,7 @@ struct CheckpointSnapshot {
     f("headTree", it.head_tree, omit_if(!it.head_tree));
     f("indexDigest", it.index_digest);
     f("files", it.files);
+    f("treePath", it.tree, omit_if(it.tree.empty()));
     f("permissions", it.permissions);
     f("branches", it.branches, omit_if(it.branches.empty()));
     f("tags", it.tags, omit_if(it.tags.empty()));

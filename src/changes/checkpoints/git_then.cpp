@@ -3,6 +3,7 @@
 #include <optional>
 #include <string_view>
 
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -11,6 +12,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/on_disk.h"
 
 namespace brask {
 
@@ -98,6 +100,19 @@ void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {
     (is_tag ? snapshot.tags : snapshot.branches).emplace(to_utf8(line), id);
   }
   if (snapshot.tags.size() > most_tags) snapshot.tags.clear();
+}
+
+void note_staged(CheckpointSnapshot& snapshot, const fs::path& top) {
+  if (!snapshot.git_head) return;
+  snapshot.looked_at_ms = change_time_from_now();
+  for (const auto& [path, entry] : Index(top).staged) {
+    const bool is_in_conflict = entry == Index::kConflict;
+    snapshot.files.push_back({.path = path,
+                              .deleted = !is_there(top / path),
+                              .staged = is_in_conflict ? std::nullopt : std::optional(entry),
+                              .in_conflict = is_in_conflict});
+  }
+  snapshot.tree = to_utf8(top.native());
 }
 
 std::string hindrance_in_git(const CheckpointSnapshot& then) {

@@ -19,6 +19,8 @@ std::vector<std::string> under_way_in(const std::filesystem::path& workspace);
 void note_git(CheckpointSnapshot& snapshot);
 // The same of the branches and tags of its repository, without the tags if there are more.
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags = SIZE_MAX);
+// Notes what is staged in the working tree around a workspace that is only a part of it.
+void note_staged(CheckpointSnapshot& snapshot, const std::filesystem::path& top);
 
 // Why files can't become again what they were then, since git would make a wrong commit of them,
 // and what helps. Empty where they can.

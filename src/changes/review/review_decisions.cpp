@@ -27,6 +27,7 @@
 #include "changes/review/parked_again.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
+#include "changes/review/staged_then.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 
@@ -99,10 +100,10 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
 
 // Names the undo by which files come back that are going back or forth just now: "{session}\n{id}".
 // When the daemon dies meanwhile, whoever opens the review next takes back the half that was done.
-fs::path half_done(const OpenReview& review) { return review.directory() / "half-done"; }
+fs::path half_done(const fs::path& records) { return records / "half-done"; }
 
 void begin_half(const OpenReview& review, const std::string& session_id, const std::string& id) {
-  const fs::path note = half_done(review);
+  const fs::path note = half_done(review.directory());
   // Who takes a half back begins no other one.
   if (!review.index().connection_id && !fs::exists(note)) {
     fs::create_directories(note.parent_path());
@@ -139,7 +140,10 @@ struct Rejection {
   std::set<std::string> turns = {};   // that have made them
   Files files = {};
   std::set<fs::path> names = {};  // by which anybody may have these on record
+  std::map<fs::path, Index> indexes = {};
 
+  // Git's, as it was when the rejection began. Throws Failure.
+  const Index& index_of(const fs::path& top) { return indexes.try_emplace(top, top).first->second; }
   fs::path kept() const { return review.undos().directory_of(scope.session_id, scope.id); }
 };
 
@@ -241,18 +245,14 @@ void leave_to_branches(Files& files) {
 
 // Files stay in which a merge has met a conflict since the edits: without these the work of the
 // other side would be gone as well, and what is left would pass for settled.
-void leave_conflicts(Files& files) {
-  std::map<fs::path, Staged> trees;
-  for (auto& [place, file] : files) {
+void leave_conflicts(Rejection& all) {
+  for (auto& [place, file] : all.files) {
     const fs::path top = top_of(place);
     if (top.empty()) continue;
-    const auto [tree, is_new] = trees.try_emplace(top);
-    if (is_new) {
-      attempt("changes", "Nobody knows which files are in conflict",
-              [&] { tree->second = Index(top).staged; });
-    }
-    const auto staged = tree->second.find(place.lexically_relative(top).native());
-    if (staged != tree->second.end() && staged->second == CheckpointFileRecord::kConflict &&
+    std::string staged;
+    attempt("changes", "Nobody knows which files are in conflict",
+            [&] { staged = all.index_of(top).of(place.lexically_relative(top).native()); });
+    if (staged == Index::kConflict &&
         (file.edits.empty() || !has_marks(file.edits.front().before.content.value_or("")))) {
       file.stays = fill_in("File '{}' is in conflict in Git. Settle that first", place.string());
     }
@@ -343,13 +343,11 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
   std::uint64_t begin = now_ms();
   for (const std::string& turn : all.turns) {
     auto then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::before_turn);
-    if (!then || !then->checkpoint_commit || then->workspace_path != top) return {};
+    if (!then || then->index_of() != top) return {};
     begin = std::min(begin, then->captured_at_ms);
     moments.push_back(*std::move(then));
     then = checkpoints->at_turn(session, turn, TurnCheckpointBoundary::after_turn);
-    if (then && then->checkpoint_commit && then->workspace_path == top) {
-      moments.push_back(*std::move(then));
-    }
+    if (then && then->index_of() == top) moments.push_back(*std::move(then));
   }
   for (TurnCheckpointRecord& it : checkpoints->list_in_turns(session)) {
     const bool is_meant = it.workspace_path == top && it.captured_at_ms > begin;
@@ -362,7 +360,7 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
 // Files get the same treatment in the index as on the disk. What commands of these turns have
 // staged of others isn't staged any more either, once nothing of a turn is up for review. Gives
 // what the user has to hear of that.
-std::vector<std::string> unstage_edits(const Rejection& all) {
+std::vector<std::string> unstage_edits(Rejection& all) {
   std::set<std::string> open_turns;
   for (const OperationRecord& it : all.session.operations) {
     open_turns.insert(it.turn_id.value_or(""));
@@ -387,6 +385,7 @@ std::vector<std::string> unstage_edits(const Rejection& all) {
         const std::string turn = it.turn_id.value_or("");
         stagers.push_back({{it.begun_at_ms, it.end(), it.directory.value_or("")}});
         if (!is_own || !all.turns.contains(turn)) continue;
+        stagers.back().when.folder.clear();  // "git add -A" takes the whole tree
         stagers.back().goes = [&, turn](const std::string& path) {
           return !left.contains({turn, top / path}) &&
                  (edits.contains(path) || !open_turns.contains(turn));
@@ -395,7 +394,7 @@ std::vector<std::string> unstage_edits(const Rejection& all) {
     }
     std::set<std::string> unclear;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
-      const Index index(top);
+      const Index& index = all.index_of(top);
       StagedThen then = staged_then(index, moments_since(all, top), stagers, edits);
       for (const std::string& it : then.lost) {
         remarks.push_back(
@@ -540,7 +539,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
   if (!all.machine) {
     leave_to_branches(files);
-    leave_conflicts(files);
+    leave_conflicts(all);
   }
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {
@@ -602,7 +601,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   }
   review.save();
   if (!files.empty()) note_left(review, session.session_id, all.names, all.kept());
-  fs::remove(half_done(review));
+  fs::remove(half_done(review.directory()));
   return rejected;
 }
 
@@ -728,19 +727,27 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   } catch (const std::exception& failure) {
     done.reasons.emplace("git stash", failure.what());
   }
-  fs::remove(half_done(review));
+  fs::remove(half_done(review.directory()));
   return done;
 }
 
+void ReviewStore::take_back_half_done() {
+  for (const fs::path& records : all_records()) {
+    attempt("changes", "Files stay that have gone back by halves", [&] {
+      if (fs::exists(half_done(records))) auto done = open({.directory_name = records.filename()});
+    });
+  }
+}
+
 void OpenReview::take_back_half_done() {
-  const auto note = read_file(half_done(*this));
+  const auto note = read_file(half_done(directory_));
   std::error_code unknown;  // a disk may be out
   if (!note || !fs::is_directory(index().workspace_path, unknown)) return;
   attempt("changes", "Files stay that have gone back by halves", [&] {
     std::string_view id = *note;
     const std::string session(take_until('\n', id));
     if (undos().has(session, std::string(id))) undo(*this, session, std::string(id), EventBus(0));
-    fs::remove(half_done(*this));
+    fs::remove(half_done(directory_));
   });
 }
 

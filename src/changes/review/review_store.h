@@ -89,6 +89,10 @@ class ReviewStore {
   [[nodiscard]] OpenReview open(const ReviewScope& scope,
                                 std::shared_ptr<const Hold> held = nullptr);
 
+  // A daemon may have died while it rejected edits: who opens their records takes back the half
+  // that was done. This does so at once for all. Never throws.
+  void take_back_half_done();
+
   // Brings the records of a project up to date whose folder was renamed.
   void follow(const ProjectMove& move);
   // The same for a file or a folder in a project: its edits go by the new name. Never throws.

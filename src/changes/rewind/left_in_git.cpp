@@ -6,12 +6,12 @@
 #include "base/files/change_time.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
+#include "changes/review/staged_then.h"
 
 namespace brask {
 
@@ -107,35 +107,33 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
 }
 
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
+                const std::map<fs::path, FileState>& stood,
                 std::map<std::string, std::string>& left, const fs::path& undo) {
-  if (work.moments.empty()) return;
-  const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
-    const Index index(work.workspace);
-    EditsOfFiles edits = taken_back(work, files);
-    StagedThen then = staged_then(index, work.moments, stagers_beside(work), edits);
-    then.unclear.merge(unstage(index, edits, std::move(then.files), undo));
-    if (then.unclear.empty()) return;
-    left.emplace("git index", "What is staged of these files may still be the agent's: " +
-                                  joined(then.unclear, ", "));
-  });
-  if (!is_done) {
-    left.emplace("git index", "Git couldn't change it, so what went may still be staged");
+  const auto& moments = work.moments.empty() ? work.staged : work.moments;
+  fs::path known;  // the tree that these tell of
+  std::map<fs::path, EditsOfFiles> trees;
+  if (!work.moments.empty()) {
+    known = work.workspace;
+    trees[known] = taken_back(work, files);
+  } else if (!work.staged.empty()) {
+    known = work.staged.front().tree;
+    trees[known];
   }
-}
-
-void tidy_index(const std::map<fs::path, FileState>& stood,
-                std::map<std::string, std::string>& left, const fs::path& undo) {
-  const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
-    std::map<fs::path, EditsOfFiles> trees;
-    for (const auto& [place, then] : stood) {
-      const fs::path top = top_of(place), path = place.lexically_relative(top);
-      if (!top.empty()) trees[top][path] = {{path, look(place), then}};
-    }
-    for (const auto& [top, edits] : trees) {
-      if (!unstage(Index(top), edits, {}, undo).empty()) throw Failure("Lines collide");
-    }
-  });
-  if (!is_done) left.emplace("git index", "What went may still be staged");
+  for (const auto& [place, then] : stood) {
+    const fs::path top = top_of(place), path = place.lexically_relative(top);
+    if (!top.empty()) trees[top][path] = {{path, look(place), then}};
+  }
+  std::set<std::string> unclear;
+  for (auto& [top, edits] : trees) {
+    const Index index(top);
+    StagedThen then;
+    if (top == known) then = staged_then(index, moments, stagers_beside(work), edits);
+    unclear.merge(then.unclear);
+    unclear.merge(unstage(index, edits, std::move(then.files), undo));
+  }
+  if (unclear.empty()) return;
+  left.emplace("git index",
+               "What is staged of these files may still be the agent's: " + joined(unclear, ", "));
 }
 
 }  // namespace brask

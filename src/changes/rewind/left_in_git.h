@@ -18,14 +18,12 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
                       const RetiredWork& work);
 
 // Gives the index back what it had of files of which the turns have staged something else, or
-// nothing. From what others have staged of `files`, which have gone back, the same is taken out. To
-// what is `left`, and why, comes what may still be staged. Whoever undoes the going back finds the
-// rest in the directory `undo`.
+// nothing. From what others have staged of `files`, which have gone back, the same is taken out;
+// where no checkpoint has them, `stood` says what was in their places. To what is `left`, and why,
+// comes what may still be staged. Whoever undoes the going back finds the rest in the directory
+// `undo`. Throws Failure when git can't change it.
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
-                std::map<std::string, std::string>& left, const std::filesystem::path& undo);
-// The same where there are no checkpoints, by what `stood` at the places of files that have gone
-// back.
-void tidy_index(const std::map<std::filesystem::path, FileState>& stood,
+                const std::map<std::filesystem::path, FileState>& stood,
                 std::map<std::string, std::string>& left, const std::filesystem::path& undo);
 
 }  // namespace brask

@@ -692,7 +692,7 @@ class Planner {
     if (settled.empty()) return;
     const Index index(work_.workspace);  // "git stash pop" leaves conflicts without a merge
     for (const std::string& path : settled) {
-      const bool is_open = index.of(path) == CheckpointFileRecord::kConflict;
+      const bool is_open = index.of(path) == Index::kConflict;
       if (!is_open && !index.settled.contains(path)) leave(path, "Its conflict was settled since");
     }
   }

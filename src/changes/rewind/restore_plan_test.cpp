@@ -812,7 +812,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     apply(plan);
     std::vector<std::string> back = plan.restored;
     back.insert(back.end(), plan.removed.begin(), plan.removed.end());
-    tidy_index(done, back, plan.left, data.path());
+    tidy_index(done, back, {}, plan.left, data.path());
     EXPECT_EQ(in_shell(look), files) << command;
     EXPECT_EQ(in_shell(staged), index) << command;
   }
@@ -832,7 +832,7 @@ TEST_F(Restore, StagesAgainWhatACommitHasLeftOut) {
   work.git({"commit", "-q", "-m", "2", "page"});
   const auto done = since(then);
   RestorePlan plan = plan_restore(done);
-  tidy_index(done, plan.restored, plan.left, data.path());
+  tidy_index(done, plan.restored, {}, plan.left, data.path());
   EXPECT_EQ(work.git({"show", ":prices"}), "staged");
 }
 
@@ -853,7 +853,7 @@ TEST_F(Restore, StagesNoDeletionOfAFileThatIsBack) {
   done.add_now(capture("now"));
   RestorePlan plan = plan_restore(done);
   apply(plan);
-  tidy_index(done, {}, plan.left, data.path());
+  tidy_index(done, {}, {}, plan.left, data.path());
   EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 
@@ -1029,7 +1029,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
     EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
-    tidy_index(done, plan.restored, plan.left, data.path());
+    tidy_index(done, plan.restored, {}, plan.left, data.path());
     if (!it.left.empty()) continue;
     EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
   }

@@ -43,6 +43,8 @@ struct RetiredWork {
   // What the workspace was like right before the first of the turns, at the boundaries that
   // followed, and now. Empty where there are no checkpoints.
   std::vector<CheckpointSnapshot> moments = {};
+  // The first where the workspace is only a part of a repository: it knows just what was staged.
+  std::vector<CheckpointSnapshot> staged = {};
   // When tools of the turns ran that may change files without a word, such as commands. Below they
   // are called unseen.
   using Span = ToolSpan;

@@ -31,6 +31,7 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
+#include "changes/review/staged.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_files.h"
@@ -493,7 +494,7 @@ void RollbackJournal::clear_aside() const {
   }
 }
 
-std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
+void RollbackJournals::apply(const RollbackPlan& plan) const {
   const CancelShield shield;
   RollbackJournal journal = journal_of(plan, directory_);
   const fs::path history = engine_sessions_.of(plan.session_id).history();
@@ -532,6 +533,7 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
       if (::access(folder.c_str(), R_OK) == 0) folders.insert(folder);
     }
     wait_for_each({folders.begin(), folders.end()});
+    plan.finish(stayed);
     undo->save();
     if (journal.leaf) switch_leaf(journal);
   } catch (const std::exception& error) {
@@ -551,7 +553,6 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   }
   attempt("changes", "Deferred cleanup of committed session rollback " + journal.id,
           [&] { settle(journal); });
-  return stayed;
 }
 
 // The last step that can fail.
@@ -581,6 +582,8 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
     journal.clear_aside();
   } else {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
+    const fs::path undo = undos_.directory_of(journal.session_id, journal.undo_id);
+    exchange_staged(undo, undo / "again", {});
     user_writes_.forget_half(journal.users_files(), change_time(pending));
     undos_.forget(journal.session_id, journal.undo_id);
   }

@@ -62,6 +62,10 @@ struct RollbackPlan {
   std::optional<std::string> leaf = {};
   // By which what the files of the workspace held comes back; see Undo.
   std::string undo_id = new_undo_id();
+  // The last step, when all files are in place but for those that were passed over. If it throws,
+  // or the daemon dies, they all go back, and so does what it has noted for exchange_staged() in
+  // the directory of the undo.
+  std::function<void(const std::vector<std::filesystem::path>& stayed)> finish = [](const auto&) {};
 };
 
 // Some of it has happened and can't be taken back now. The next start of a daemon settles it.
@@ -86,9 +90,8 @@ class RollbackJournals {
   // possible; nothing else may be put back in the session then.
   void settle(const std::string& session_id) const;
 
-  // Gives the files that were passed over. Throws Failure when nothing has changed, else
-  // RecoveryRequired.
-  std::vector<std::filesystem::path> apply(const RollbackPlan& plan) const;
+  // Throws Failure when nothing has changed, else RecoveryRequired.
+  void apply(const RollbackPlan& plan) const;
 
   // The same as settle() for all sessions, when a daemon starts. Those that somebody is at work
   // on are left alone. What can't be settled is told in the log, and never keeps the daemon from

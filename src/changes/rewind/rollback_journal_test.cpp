@@ -15,8 +15,10 @@
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/git/trusted.h"
+#include "changes/review/staged.h"
 #include "changes/rewind/history_cut.h"
 #include "sessions/store/metadata_files.h"
 
@@ -121,7 +123,10 @@ TEST_F(Rollback, WritesNothingBehindALink) {
   RollbackPlan plan{.session_id = "s", .session_dir = session, .workspace = work};
   plan.files = {{.path = work / "to_home", .content = text(home), .is_link = true},
                 {.path = work / "to_home/.profile", .content = text("agent's"), .may_stay = true}};
-  EXPECT_THAT(journals.apply(plan), testing::ElementsAre(work / "to_home/.profile"));
+  plan.finish = [&](const auto& stayed) {
+    EXPECT_THAT(stayed, testing::ElementsAre(work / "to_home/.profile"));
+  };
+  journals.apply(plan);
   EXPECT_TRUE(fs::is_empty(home));
 }
 
@@ -239,9 +244,11 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   busy.files.push_back(
       {.path = work / "typed", .content = text("old"), .is_expected = add_line(work / "typed")});
   for (FileChange& it : busy.files) it.may_stay = true;
-  EXPECT_EQ(journals.apply(busy),
-            (std::vector{work / "made/by/agent", work / "edited", work / "run.sh",
-                         work / "came/since", work / "removed", work / "typed"}));
+  std::vector<fs::path> stayed;
+  busy.finish = [&](const auto& all) { stayed = all; };
+  journals.apply(busy);
+  EXPECT_EQ(stayed, (std::vector{work / "made/by/agent", work / "edited", work / "run.sh",
+                                 work / "came/since", work / "removed", work / "typed"}));
   auto expected = after;
   expected["made/by/agent"] = expected["typed"] = "new, and a line";
   expected["edited"] = "new";
@@ -333,6 +340,38 @@ TEST_F(Rollback, IsSettledAfterACrash) {
     EXPECT_TRUE(UserWrites(roots).since(0).steps.empty());
   }
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
+// What was staged goes back last, and is there again when the files are.
+TEST_F(Rollback, TakesTheIndexAlong) {
+  const auto staged = [&] { return git_text(work, {"ls-files", "-s"}); };
+  git_text(work, {"init", "-q"}, {.changes = true});
+  trust(work);
+  git_text(work, {"add", "edited"}, {.changes = true});
+  const std::string before = staged();
+  RollbackPlan cut = plan();
+  const auto end_with = [&](const std::function<void()>& end) {
+    cut.finish = [&, end](const auto&) {
+      unstage(Index(work), {{"edited", {{"", {}, {.exists = true, .content = "new"}}}}}, {},
+              Undos(roots).directory_of("s", cut.undo_id));
+      if (staged().empty()) end();
+    };
+    journals.apply(cut);
+  };
+  EXPECT_THROW(end_with([] { throw Failure("No"); }), Failure);
+  EXPECT_EQ(staged(), before);
+  const pid_t child = ::fork();
+  if (child == 0) {
+    end_with([] { ::_exit(0); });
+    ::_exit(1);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  ASSERT_EQ(status, 0);
+  EXPECT_EQ(staged(), "");
+  journals.recover();
+  EXPECT_EQ(staged(), before);
+  EXPECT_EQ(read_file(work / "edited"), "new");
 }
 
 // The user goes on working before a daemon starts again, and in another window also meanwhile.

@@ -17,6 +17,7 @@
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -500,6 +501,7 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
   if (!workspace.empty()) done.undo = files.undo;
+  const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
   Parked parked;
   try {
     // What is parked comes first: the files that go back may be the only ones that still have it,
@@ -512,14 +514,19 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
       done.left.emplace(entry, reason);
     }
     done.left.merge(still_parked(workspace, files.work.parked));
-    // Somebody has saved these just now.
-    for (const fs::path& file : journals_.apply(plan)) {
-      const std::string path = file.lexically_relative(workspace);
-      std::erase(done.replaced, path);
-      std::erase(done.removed, path);
-      done.left.emplace(path, being_written.contains(file) ? "Another program is writing it"
-                                                           : "Somebody has just saved it");
-    }
+    plan.finish = [&](const std::vector<fs::path>& stayed) {
+      // Somebody has saved these just now.
+      for (const fs::path& file : stayed) {
+        const std::string path = file.lexically_relative(workspace);
+        std::erase(done.replaced, path);
+        std::erase(done.removed, path);
+        done.left.emplace(path, being_written.contains(file) ? "Another program is writing it"
+                                                             : "Somebody has just saved it");
+      }
+      or_say("No file has gone back, since what is staged can't go back with them",
+             [&] { tidy_index(files.work, done.files(), stood, done.left, kept); });
+    };
+    journals_.apply(plan);
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
     return {};
@@ -531,9 +538,6 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   std::vector<std::string> present = gone_back;
   std::erase_if(present, [&](const auto& path) { return absent.contains(workspace / path); });
   done.doubtful = doubtful_files(present, files.plan.beside, files.work);
-  const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
-  tidy_index(files.work, gone_back, done.left, kept);
-  tidy_index(stood, done.left, kept);
   attempt("changes", "Nobody knows what is parked again",
           [&] { note_parked_again(kept, workspace, parked); });
   std::set<fs::path> back;
@@ -614,6 +618,7 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
     }
   } else if (then) {
     has_files(lists, *then);  // and with them the branches
+    if (!then->snapshot.tree.empty()) work.staged = {then->snapshot};
   }
   work.add(std::move(retired), beside_tools, way.tells_all);
   const bool is_timed = way.is_kept() && !work.is_untimed;

@@ -1175,6 +1175,48 @@ TEST_P(WithoutCheckpoints, LeavesNoEditsStaged) {
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "");
 }
 
+// A command stages his notes, and more of a file than he had chosen. While somebody has the index
+// locked, as with a commit's message, a chat doesn't go back by halves.
+TEST_P(WithoutCheckpoints, StagesWhatHeHadStaged) {
+  work.write("part/file", "chosen");
+  work.git({"add", "part/file"});
+  work.write("part/file", "later");
+  work.write("notes", "his");
+  fs::remove(work / "link");
+  const auto look = [&] {
+    return work.git({"status", "--porcelain"}) + work.git({"show", ":part/file"});
+  };
+  const std::string before = look();
+  for (std::uint32_t turn = 0; turn < 2; ++turn) {
+    capture(turn, TurnCheckpointBoundary::before_turn);
+    work.write("part/new", "agent's");
+    record(turn, {work / "part/new", {}, {true, {}, "agent's"}});
+    {
+      const auto command =
+          recorder().watch({id, "t" + std::to_string(turn), turn + 1, "ExecCommand"});
+      work.git({"add", "-A"});
+    }
+    capture(turn, TurnCheckpointBoundary::after_turn);
+    save(turn);
+    if (turn == 0) {
+      ReviewStore all{sessions, nullptr, &checkpoints};
+      OpenReview review = all.open(all.scope_of(scope()));
+      EXPECT_THAT(reject_session(review, id, false).remarks, testing::IsEmpty());
+    } else {
+      const std::string staged = look();
+      work.write(".git/index.lock", "");
+      const auto go_back = [&] {
+        return rewind("t1", RewindWorkspaceScope::conversation_and_workspace);
+      };
+      EXPECT_THROW(go_back(), Failure);
+      fs::remove(work / ".git/index.lock");
+      EXPECT_EQ(look(), staged);
+      go_back();
+    }
+    EXPECT_EQ(look(), before) << turn;
+  }
+}
+
 TEST_P(WithoutCheckpoints, TakesBackWhatIsAccepted) {
   const auto scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place});
   const auto accept = [&] {

@@ -456,6 +456,7 @@ void accept(OpenReview& review, const std::string& session_id, const auto& is_ac
     return true;
   });
   session->updated_at_ms = now_ms();
+  review.save();
 }
 
 void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
@@ -622,19 +623,16 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
 
 void accept_session(OpenReview& review, const std::string& session_id) {
   accept(review, session_id, [](const auto&) { return true; });
-  review.save();
 }
 
 void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path) {
   accept(review, session_id, review.edits_file(session_id, review.recorded_path(file_path)));
-  review.save();
 }
 
 void accept_edits(OpenReview& review, const EditsOfSessions& edits) {
   for (const auto& [session_id, ids] : edits) {
     accept(review, session_id, [&](const auto& it) { return ids.contains(it.operation_id); });
   }
-  review.save();
 }
 
 std::string accept_operation(OpenReview& review, const std::string& session_id,
@@ -647,7 +645,6 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
     is_later |= it.operation_id == operation_id;
     return is_accepted;
   });
-  review.save();
   return file_path;
 }
 

@@ -171,14 +171,12 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
 
 // A file tells only when it was written last.
 void Writing::note_writes() {
-  constexpr auto kPause = std::chrono::milliseconds(500);
-  constexpr std::size_t kMost = 100;  // a command may go on writing a log
   while (true) {
-    sleep_for(kPause);
+    sleep_for(std::chrono::milliseconds(500));
     for (auto& [place, times] : writes_) {
       const std::uint64_t time = change_time(place);
-      const std::uint64_t last = times.empty() ? begun_at_ms_ : times.back();
-      if (time > last && times.size() < kMost) times.push_back(time);
+      const bool is_new = time > (times.empty() ? begun_at_ms_ : times.back());
+      if (is_new && times.size() < 100) times.push_back(time);  // it may go on writing a log
     }
   }
 }
@@ -290,11 +288,8 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     throw;
   }
   for (TurnStep& it : edits.steps().steps) {
-    const auto known = it.file_path && it.ended_at_ms >= ended_at_ms_
-                           ? writes_.find(review.place_of(*it.file_path))
-                           : writes_.end();
-    if (known == writes_.end()) continue;
-    it.written_at_ms = known->second;
+    if (!it.file_path || it.ended_at_ms < ended_at_ms_) continue;
+    it.written_at_ms = writes_[review.place_of(*it.file_path)];
     std::erase_if(it.written_at_ms, [&](std::uint64_t time) { return time >= it.begun_at_ms; });
   }
   if (!is_remote) end_step(edits.steps(), parked);

@@ -4,11 +4,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <system_error>
 
 #include "base/async/descriptor.h"
+#include "base/files/read_open.h"
 
 namespace brask {
 
@@ -26,20 +26,10 @@ std::optional<std::string> read_file(const std::filesystem::path& path, std::siz
   if (::fstat(file.get(), &status) != 0) fail();
   if (S_ISDIR(status.st_mode)) fail(EISDIR);
   if (!S_ISREG(status.st_mode)) fail(EINVAL);
-  if (static_cast<std::size_t>(status.st_size) > largest) fail(EFBIG);
-
-  // One byte more than expected, so that the end is usually seen without growing.
-  std::string content(static_cast<std::size_t>(status.st_size) + 1, '\0');
-  for (std::size_t length = 0;;) {
-    const ssize_t count = ::read(file.get(), content.data() + length, content.size() - length);
-    if (count < 0 && errno != EINTR) fail();
-    if (count == 0) {
-      content.resize(length);
-      return content;
-    }
-    length += static_cast<std::size_t>(std::max<ssize_t>(count, 0));
-    if (length > largest) fail(EFBIG);  // it has grown
-    if (length == content.size()) content.resize(2 * length + 4096);
+  try {
+    return read_open(file, largest);
+  } catch (const std::system_error& error) {
+    throw std::system_error(error.code(), "Can't read " + path.string());
   }
 }
 

@@ -24,6 +24,9 @@ struct Change {
   bool collides_with(const Change& other) const {
     return place() == other.place() || (begin < other.end && other.begin < end);
   }
+  bool operator==(const Change& other) const {
+    return place() == other.place() && std::ranges::equal(lines, other.lines);
+  }
 };
 
 // Lines that stand once in each of two texts, as many as are in the same order.
@@ -124,10 +127,10 @@ std::optional<MergedLines> merge_lines(std::string_view ours, std::string_view b
       all.push_back(change);
     } else if (known->place() == change.place() && change.begin == change.end) {
       if (std::ranges::search(known->lines, change.lines).empty()) all.push_back(change);
-    } else if (known->place() != change.place() ||
-               !std::ranges::equal(known->lines, change.lines)) {
-      merged.has_collisions = true;
+    } else if (*known != change) {
       const auto lines = line_by_line(change);
+      const bool is_part = std::ranges::count(line_by_line(*known), change) > 0;
+      merged.has_collisions |= lines.empty() && !is_part;
       changes.insert(changes.begin() + at + 1, lines.begin(), lines.end());
     }
   }

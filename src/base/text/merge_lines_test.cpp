@@ -26,6 +26,8 @@ TEST(MergeLines, TakesWhatBothHaveChanged) {
       {"1\nA\nB\n2\n", "1\n2\n", "1\nB\n2\n", "1\nA\nB\n2\n"},
       {"1\nA\n3\n", "1\n2\n3\n", "1\nB\n3\n", "1\nA\n3\n", true},
       {"1\nour\n3\n4\n", "1\n2\n3\n4\n", "A\nB\nC\n4\n", "A\nour\nC\n4\n", true},
+      {"1\nB\n3\n", "1\n2\n3\n", "A\nB\n3\n", "A\nB\n3\n"},  // some of it both
+      {"A\nB\n3\n", "1\n2\n3\n", "1\nB\n3\n", "A\nB\n3\n"},
       {"1\nour\n3\n4\n", "1\n2\n3\n4\n", "4\n", "our\n4\n", true},
       {"1\r\n2\r\n3\n", "1\n2\n3\n", "1\n2\nC\n", "1\r\n2\r\nC\n"},  // other line ends
   };

@@ -9,15 +9,16 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <span>
 #include <system_error>
 #include <tuple>
+#include <utility>
 
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
 #include "base/files/half_written.h"
+#include "base/files/read_open.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
@@ -92,22 +93,11 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   if (::fstat(file.get(), &status) != 0) return {.fault = "unreadable"};
   if (S_ISDIR(status.st_mode)) return {.fault = kDirectory};
   if (!S_ISREG(status.st_mode)) return {.fault = "not_a_regular_file"};
-  if (static_cast<std::uint64_t>(status.st_size) > limit) return {.fault = too_large};
-  ReadFile read{.bytes = std::string(static_cast<std::size_t>(status.st_size) + 1, '\0'),
-                .permissions = status.st_mode & 07777,
-                .changed_at_ms = change_time(status)};
-  std::size_t size = 0;
   try {
-    while (const std::size_t more = read_some(file.get(), std::span(read.bytes).subspan(size))) {
-      size += more;
-      if (size > limit) return {.fault = too_large};
-      if (size == read.bytes.size()) read.bytes.resize(2 * size);
-    }
-  } catch (const std::system_error&) {
-    return {.fault = "unreadable"};
+    return {read_open(file, limit), status.st_mode & 07777, change_time(status)};
+  } catch (const std::system_error& error) {
+    return {.fault = error.code() == std::errc::file_too_large ? too_large : "unreadable"};
   }
-  read.bytes.resize(size);
-  return read;
 }
 
 // As JSON can have them.
@@ -192,11 +182,9 @@ class Capture {
     if (used_ >= limits.all_files) return omit(change.path, "total_budget_exhausted");
     if (change.is_directory) return omit(change.path, "file_count_exhausted");
     if (!is_inner_path(change.path)) return omit(change.path, "invalid_path");
-    ReadFile read = change.untracked
-                        ? read_regular_file(workspace_ / change.path, limits.untracked_file,
-                                            "untracked_file_too_large")
-                        : read_regular_file(workspace_ / change.path, limits.tracked_file,
-                                            "tracked_file_too_large");
+    ReadFile read = read_regular_file(
+        workspace_ / change.path, change.untracked ? limits.untracked_file : limits.tracked_file,
+        change.untracked ? "untracked_file_too_large" : "tracked_file_too_large");
     std::error_code error;
     const fs::path link = limits.all_since ? fs::read_symlink(workspace_ / change.path, error) : "";
     const bool is_link = !link.empty() && !is_behind_link(workspace_, change.path);
@@ -213,20 +201,18 @@ class Capture {
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
     if (!read.fault.empty()) return omit(change.path, read.fault);
-    if (used_ + read.bytes.size() > limits.all_files) {
-      return omit(change.path, "total_budget_exhausted");
-    }
+    const std::size_t size = read.bytes.size();
     const std::string digest = sha256_hex(read.bytes);
     const auto known = known_.find(digest);
-    if (!known && written_ + read.bytes.size() > room_for(limits)) {
+    if (used_ + size > limits.all_files || (!known && written_ + size > room_for(limits))) {
       return omit(change.path, "total_budget_exhausted");
     }
-    used_ += read.bytes.size();
-    if (!known) written_ += read.bytes.size();
+    used_ += size;
+    if (!known) written_ += size;
     now_.files.push_back({.path = change.path,
                           .sha256 = digest,
                           .blob_oid = known,
-                          .bytes = read.bytes.size(),
+                          .bytes = size,
                           .mode = is_link                     ? CheckpointFileRecord::kLink
                                   : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
                                                               : CheckpointFileRecord::kPlain,
@@ -348,17 +334,13 @@ class Capture {
     const std::uint64_t changed = change_time(workspace_ / path);
     // Files don't tell when they were removed.
     const bool is_old = changed > 0 && changed + kSlack < limits_.all_since.value_or(0);
-    if (!limits_.all_since || is_old) {
-      CaptureLimits usual = limits_;
-      usual.all_since.reset();
-      return usual;
-    }
-    constexpr std::uint64_t kMost = 1 << 30;
-    return {.untracked_file = kMost / 2,
-            .tracked_file = kMost / 2,
-            .all_files = kMost,
-            .files = kMostFiles,
-            .all_since = limits_.all_since};
+    CaptureLimits limits = limits_;
+    if (is_old) limits.all_since.reset();
+    if (!limits.all_since) return limits;
+    limits.files = kMostFiles;
+    limits.all_files = 1 << 30;
+    limits.untracked_file = limits.tracked_file = limits.all_files / 2;
+    return limits;
   }
 
   CheckpointSnapshot& now_;
@@ -470,9 +452,21 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       }
     }
     if (is_any_passing) remove_half_written();  // another window may have died
-    std::set<std::string> untold = unchanged.join();
-    untold.insert(hidden.begin(), hidden.end());
-    for (const std::string& path : untold) {
+    // The smallest first: a large one leaves the others their room.
+    std::set<std::pair<std::uintmax_t, std::string>> ignored, untold;
+    const auto add = [&](auto& sorted, const auto& paths) {
+      for (const std::string& it : paths) sorted.emplace(fs::file_size(workspace / it, error), it);
+    };
+    add(untold, unchanged.join());
+    add(untold, hidden);
+    add(ignored, shown(status.ignored));
+    std::uintmax_t room = limits.ignored_files;
+    for (const auto& it : ignored) {
+      if (it.first > room || !is_for_checkpoints(it.second)) continue;
+      room -= it.first;
+      untold.insert(it);
+    }
+    for (const auto& [size, path] : untold) {
       const bool is_told =
           std::ranges::binary_search(status.changes, path, {}, &WorkingTreeStatus::Change::path);
       if (is_told || !fs::is_regular_file(fs::symlink_status(workspace / path, error)) ||

@@ -21,6 +21,8 @@ struct CaptureLimits {
   std::uint64_t untracked_file = 5 << 20;  // bytes, as the next two
   std::uint64_t tracked_file = 20 << 20;
   std::uint64_t all_files = 25 << 20;
+  // What git ignores beside the files that it knows is often little and dear, as ".env" is.
+  std::uint64_t ignored_files = 0;
   std::size_t files = 5000;  // a busy machine looks at these in half a second
   // What was written since then is taken all the same, links as links, as far as memory and the
   // disk go.

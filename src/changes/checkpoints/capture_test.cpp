@@ -144,6 +144,26 @@ TEST(CaptureWorkspace, KeepsManyNewFilesAsLongAsTheyAreSmall) {
   EXPECT_EQ(some.omissions[0].path, "unpacked");
 }
 
+// Keys and settings are little, and mostly nobody else has them.
+TEST(CaptureWorkspace, KeepsWhatIsLittleAndDearBeforeLargeFiles) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  work.git({"config", "filter.strip.clean", "cat"});
+  work.write(".gitattributes", "*.nb filter=strip\n");
+  work.write(".gitignore", ".env\n*.log\nbuild/\n");
+  for (const char* file : {"a.nb", "b.nb"}) work.write(file, std::string(90, 'x'));
+  work.write("settings", "usual");
+  work.commit();
+  work.git({"update-index", "--assume-unchanged", "settings"});
+  for (const char* file : {"settings", ".env", "build/a"}) work.write(file, "his own");
+  work.write("test.log", std::string(3 << 20, 'x'));
+  const auto some = capture_workspace(work.path(), data.path(), "s", "1-before",
+                                      {.all_files = 150, .ignored_files = 2 << 20});
+  std::set<std::string> names;
+  for (const CheckpointFileRecord& it : some.files) names.insert(it.path);
+  EXPECT_EQ(names, (std::set<std::string>{".env", "a.nb", "settings"}));
+}
+
 TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   const TestRepository work;
   for (const char* file : {"clean", "large", "small"}) work.write(file, "one");

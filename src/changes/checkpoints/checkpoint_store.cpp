@@ -183,7 +183,8 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   if (is_before && also_keeps) hidden = also_keeps(workspace);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
-      capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = is_before},
+      capture_workspace(workspace, repositories_, moment.session_id, id,
+                        {.ignored_files = is_before ? 2 << 20 : 0U, .permissions = is_before},
                         hidden, last ? &last->snapshot : nullptr));
 
   std::vector<TurnCheckpointRecord> dropped;

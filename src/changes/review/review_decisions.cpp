@@ -147,30 +147,38 @@ struct Rejection {
   fs::path kept() const { return review.undos().directory_of(scope.session_id, scope.id); }
 };
 
-// What a command of the session has left in a file, or whoever was at work beside it. Null for
-// other edits, and where no step is known: a tool may have left several files at the same moment,
-// and they may have other names now. What a command has removed comes back all the same.
+// The tool that has left that, and hasn't told exactly what it did. Null where there was none.
+const TurnStep* tool_behind(const TurnStep& left, const TurnSteps& own) {
+  const auto tool = std::ranges::find_if(own.steps, [&](const TurnStep& it) {
+    return !it.file_path && left.was_left_by_tool(it.begun_at_ms, it.end());
+  });
+  return tool == own.steps.end() ? nullptr : &*tool;
+}
+
+// What a command of the session has left in a file, or whoever was at work beside it; and what
+// another tool has that may have begun before anybody looked. Null for other edits, and where no
+// step is known: a tool may have left several files at the same moment, and they may have other
+// names now. What a command has removed comes back all the same.
 const TurnStep* left_by_command(const OperationRecord& edit, const OpenReview& review,
                                 const std::vector<TurnSteps>& all) {
   const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
-  const bool is_seen = !edit.after.existed || !may_change_unseen(effect_of(edit.tool_name));
   const TurnStep* found = nullptr;
-  if (is_seen || own == all.end()) return found;
+  if (!edit.after.existed || own == all.end()) return found;
   for (const TurnStep& it : own->steps) {
     if (!it.file_path || it.ended_at_ms != edit.time_ms()) continue;
     if (!found || review.is_same_file(*it.file_path, edit.file_path)) found = &it;
   }
-  return found;
+  if (!found || may_change_unseen(effect_of(edit.tool_name))) return found;
+  const TurnStep* const tool = tool_behind(*found, *own);
+  return tool && tool->is_late ? found : nullptr;
 }
 
 // Whether somebody else may have had a part in that: he was at work there meanwhile.
 bool may_be_of_others(const TurnStep& left, const std::string& session_id, const OpenReview& review,
                       const std::vector<TurnSteps>& all) {
   const auto own = std::ranges::find(all, session_id, &TurnSteps::session_id);
-  const auto command = std::ranges::find_if(own->steps, [&](const TurnStep& it) {
-    return !it.file_path && left.was_left_by_tool(it.begun_at_ms, it.end());
-  });
-  if (command == own->steps.end()) return false;
+  const TurnStep* const command = tool_behind(left, *own);
+  if (!command) return false;
   const fs::path then = review.place_of(*left.file_path), real = without_links(then);
   const std::uint64_t begin = command->begun_at_ms, end = left.begun_at_ms;
   return !review.steps_of_others(all, session_id, then, begin, end).empty() ||
@@ -194,7 +202,11 @@ std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
       file.is_unclear = true;
       continue;
     }
-    if (left) file.beside.push_back({place.lexically_relative(root), left->begun_at_ms});
+    if (left) {
+      const std::string path = place.lexically_relative(root);
+      file.beside.push_back({path, left->begun_at_ms, it->before.existed});
+      for (const std::uint64_t at : left->written_at_ms) file.beside.push_back({path, at});
+    }
     file.edits.push_back(review.mutation(*it));
     // What was moved away from a place that gets its own file back isn't to be there twice.
     const auto& old = it->moved_from;
@@ -443,6 +455,7 @@ void accept(OpenReview& review, const std::string& session_id, const auto& is_ac
     return true;
   });
   session->updated_at_ms = now_ms();
+  review.save();
 }
 
 void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
@@ -609,19 +622,16 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
 
 void accept_session(OpenReview& review, const std::string& session_id) {
   accept(review, session_id, [](const auto&) { return true; });
-  review.save();
 }
 
 void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path) {
   accept(review, session_id, review.edits_file(session_id, review.recorded_path(file_path)));
-  review.save();
 }
 
 void accept_edits(OpenReview& review, const EditsOfSessions& edits) {
   for (const auto& [session_id, ids] : edits) {
     accept(review, session_id, [&](const auto& it) { return ids.contains(it.operation_id); });
   }
-  review.save();
 }
 
 std::string accept_operation(OpenReview& review, const std::string& session_id,
@@ -634,7 +644,6 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
     is_later |= it.operation_id == operation_id;
     return is_accepted;
   });
-  review.save();
   return file_path;
 }
 

@@ -57,6 +57,9 @@ struct TurnStep {
   std::string before;             // as digest_of() has it, like the next
   std::string after;
   std::string identity = {};  // which file was left there; see file_identity()
+  // When it was written before that, while the tool ran: the user may have saved what the tool has
+  // written over at its end.
+  std::vector<std::uint64_t> written_at_ms = {};
   // Where a command or the user had taken the file from; `before` is what it held there.
   std::string moved_from = {};
   // Whether nothing was kept right before a tool began that may have changed any file.
@@ -104,6 +107,7 @@ struct TurnStep {
     f("before", it.before, omit_if(!it.file_path));
     f("after", it.after, omit_if(!it.file_path));
     f("identity", it.identity, omit_if(it.identity.empty()));
+    f("written_at_ms", it.written_at_ms, omit_if(it.written_at_ms.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("late", it.is_late, omit_if(!it.is_late));

@@ -457,6 +457,33 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
   }
 }
 
+// He corrects a file of the agent's while its tests run, and a formatter goes over it at their end.
+// And an agent that nobody asks writes over what he has saved a moment before.
+TEST_F(WritingTest, NamesWhatHeMayHaveSavedBeforeATool) {
+  for (const char* file : {"corrected", "left"}) {
+    leave(file, "1  \n");
+    const auto watch = begin("Edit");
+    watch->name(file);
+    write(file, "1  \n2  \n");
+  }
+  {
+    const auto command = begin("ExecCommand");
+    sleep_for(std::chrono::milliseconds(300));
+    write("corrected", "1  \n2, he says  \n");
+    sleep_for(std::chrono::milliseconds(1200));
+    write("corrected", "1\n2, he says\n");
+    write("left", "1\n2\n");
+  }
+  beginning["late"] = "1\n";
+  const std::uint64_t begun = change_time_from_now();
+  leave("late", "1\nhis\n");
+  write("late", "1\nagent's\n");
+  begin("Write", "s", begun)->name("late");
+  OpenReview review = reviews.open(scope);
+  EXPECT_THAT(reject_session(review, "s", false).perhaps_his,
+              testing::UnorderedElementsAre("corrected", "late"));
+}
+
 // He types in the project's terminal while a command of the agent runs. His own command may last
 // longer.
 TEST_F(WritingTest, KeepsWhatTheUserMayHaveTypedMeanwhile) {

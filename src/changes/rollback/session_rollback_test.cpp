@@ -206,10 +206,10 @@ TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
   EXPECT_EQ(read_file(work / "part/file"), "both");
 }
 
-// No checkpoint has what git is to ignore.
+// Of what git is to ignore a checkpoint has only what is little.
 TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
   work.write(".gitignore", "notes");
-  work.write("notes", "user's");
+  work.write("notes", std::string(3 << 20, 'x'));
   capture(0, TurnCheckpointBoundary::before_turn);
   {
     const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});

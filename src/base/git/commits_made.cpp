@@ -62,8 +62,8 @@ std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path&
   std::set<std::string, std::less<>> files;
   if (commits.empty()) return files;
   const std::string names = git_bytes(workspace,
-                                      {"diff-tree", "--stdin", "--root", "-r", "-z", "--name-only",
-                                       "--no-commit-id", "--no-renames"},
+                                      {"diff-tree", "--stdin", "--root", "-r", "-c", "-z",
+                                       "--name-only", "--no-commit-id", "--no-renames"},
                                       {.input = std::move(commits)});
   for (const std::string_view path : split_records(names)) files.emplace(path);
   return files;

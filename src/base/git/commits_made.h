@@ -23,8 +23,8 @@ std::string commits_of_others(const std::filesystem::path& workspace, const std:
                               const std::string& now, std::uint64_t seconds,
                               const MadeCommits& made);
 
-// The files that these commits have changed, from the top of the working tree. There is one id a
-// line. Throws GitError.
+// The files that these commits have changed, from the top of the working tree; of merges those that
+// neither side had like that. There is one id a line. Throws GitError.
 std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path& workspace,
                                                     std::string commits);
 

@@ -146,9 +146,10 @@ class Planner {
   // it has removed, or has put back to what is committed.
   bool goes(const PastChange& it) const {
     if (it.whose != Whose::unclear || !it.is_of_both) return it.whose == Whose::turns;
-    const CheckpointSnapshot& now = work_.moments.back();
-    return !it.after.exists() || (it.after.moment && !differs_from_commit(it.after.path, now) &&
-                                  now.git_head == work_.moments.front().git_head);
+    const auto& moment = it.after.moment;
+    return !it.after.exists() ||
+           (moment && !differs_from_commit(it.after.path, work_.moments[*moment]) &&
+            work_.moments.back().git_head == work_.moments.front().git_head);
   }
 
   static bool is_last_others(const FilePast& past) {
@@ -186,10 +187,7 @@ class Planner {
     if (!is_mixed(past)) {
       give_back(past, first->before);
     } else if (!all.back().after.exists() && !goes(all.back())) {
-      // What others have removed stays away, and is told unless they have committed that.
-      const bool is_committed =
-          work_.former_head() && !differs_from_commit(now, work_.moments.back());
-      if (!first->before.exists() || is_committed) return;
+      if (!first->before.exists()) return;  // what others have removed stays away
       plan_.refusals.emplace(now, fill_in(kChangedSince, now));
       plan_.leave({now}, "Somebody has removed or moved it since");
     } else if (!subtract(past)) {

@@ -12,6 +12,7 @@
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/parked_again.h"
 
@@ -196,10 +197,15 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
 void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
   if (moments.empty() || is_untimed) return;
   for (const std::string& session : sessions_beside) {
-    for (TurnCheckpointRecord& it : checkpoints.list_in_turns(session)) {
+    std::vector<TurnCheckpointRecord> all = checkpoints.list_in_turns(session);
+    attempt<Failure>("changes", "Nobody knows what another chat has kept", [&] {
+      std::ranges::move(checkpoints.list(session), std::back_inserter(all));
+    });
+    const fs::path lists = checkpoints.index_path(session).parent_path();
+    for (TurnCheckpointRecord& it : all) {
       const CheckpointSnapshot& first = moments.front();
       if (it.captured_at_ms > first.captured_at_ms && it.workspace_path == first.workspace_path &&
-          it.snapshot.checkpoint_commit) {
+          it.snapshot.checkpoint_commit && has_files(lists, it)) {
         it.snapshot.permissions = first.permissions;
         moments.push_back(std::move(it.snapshot));
       }
@@ -227,17 +233,22 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
       workspace, *then, *head, moments.front().captured_at_ms / 1000, made_by_commands());
   if (others.empty()) return;
   FilePaths come;  // commits that the branch had only after a command
+  std::string of_commands;
   for (std::size_t at = 1; at < moments.size(); ++at) {
     const CheckpointSnapshot &before = moments[at - 1], &after = moments[at];
     if (!before.git_head || !after.git_head || before.git_head == after.git_head ||
         !ran_unseen(before.captured_at_ms + 1, after.captured_at_ms - kClockTick - 1)) {
       continue;
     }
-    const Output ids =
-        run_git(workspace, {"rev-list", "^" + *before.git_head, *after.git_head, "--"});
-    for (const std::string_view id : split_lines(ids.text)) come.emplace(id);
+    const Output ids = run_git(
+        workspace, {"rev-list", "--parents", "^" + *before.git_head, *after.git_head, "--"});
+    for (std::string_view parents : split_lines(ids.text)) {
+      const std::string_view id = take_until(' ', parents);
+      come.emplace(id);
+      // What others have changed in a file may have followed it to another name.
+      if (parents.find(' ') != parents.npos) of_commands.append(id) += '\n';
+    }
   }
-  std::string of_commands;
   for (const std::string_view id : split_lines(others)) {
     if (come.contains(id)) of_commands.append(id) += '\n';
   }

@@ -55,6 +55,7 @@ class Timeline {
     }
     std::vector<FilePast> all;
     for (auto& [path, row] : rows_) {
+      join(row.past.changes);
       if (row.past.has(Whose::turns) || row.past.has(Whose::unclear)) {
         all.push_back(std::move(row.past));
       }
@@ -211,7 +212,7 @@ class Timeline {
         continue;
       }
       // What somebody has staged or committed is his as it is.
-      const bool is_claimed = whose == Whose::others && found == step->after;
+      const bool is_claimed = whose == Whose::others && step->is_claim();
       // Others may have been at it for hours, or had a hand in it while a command ran.
       const bool has_begun = (tool || whose == Whose::others) && begin < row.last.at;
       if (!has_begun) add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
@@ -307,16 +308,31 @@ class Timeline {
     return before && end < left->size() && before->starts_with(left->substr(0, end));
   }
 
-  // What somebody has done at a stretch is one change.
   static void push(Row& row, PastChange change) {
     auto& all = row.past.changes;
-    if (!all.empty() && change.whose != Whose::unclear && all.back().whose == change.whose &&
-        all.back().after.text == change.before.text) {
-      all.back().after = std::move(change.after);
-      if (all.back().before.text == all.back().after.text) all.pop_back();
-      return;
+    // Others may have put back what the turns had left, as "git merge --abort" does.
+    if (change.whose == Whose::others && change.after.exists()) {
+      for (auto it = all.end(); it != all.begin() && std::prev(it)->whose == Whose::turns; --it) {
+        if (std::prev(it)->after.text == change.after.text) return void(all.erase(it, all.end()));
+      }
     }
     all.push_back(std::move(change));
+  }
+
+  // What somebody has done at a stretch is one change.
+  static void join(std::vector<PastChange>& changes) {
+    std::vector<PastChange> all;
+    for (PastChange& it : changes) {
+      if (all.empty() || it.whose == Whose::unclear || all.back().whose != it.whose ||
+          all.back().after.text != it.before.text) {
+        all.push_back(std::move(it));
+      } else if (all.back().before.text == it.after.text) {
+        all.pop_back();
+      } else {
+        all.back().after = std::move(it.after);
+      }
+    }
+    changes = std::move(all);
   }
 
   // Whose a change is that nobody has on record.

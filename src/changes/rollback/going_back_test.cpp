@@ -394,6 +394,11 @@ class BesideOthers : public SessionHold {
     return path == "i0" && story.find("removes i0") != story.npos;
   }
 
+  // Whether git has all that the file held, so that nothing is lost where another text comes back.
+  bool is_committed(const std::string& path, const Lines& lines) const {
+    return lines == lines_of(git(work, {"show", "HEAD:" + path}));
+  }
+
   // What is staged and not committed.
   Files staged() const {
     Files all;
@@ -512,12 +517,15 @@ class BesideOthers : public SessionHold {
       for (const std::string& line : lines) {
         const bool is_there = has(after, path, line);
         if (!is_of(line, chat, gone)) {
-          // What the turns had from the commit goes with them.
-          const auto from_commit = checked_out.find({path, line});
-          const bool may_go =
-              retired.contains(line) || (from_commit != checked_out.end() &&
-                                         std::ranges::count(gone, from_commit->second) > 0);
-          if (!is_there && !may_go) faults.push_back(path + " has lost " + line);
+          const auto may_go = [&] {
+            // What the turns had from the commit goes with them.
+            const auto from_commit = checked_out.find({path, line});
+            return retired.contains(line) ||
+                   (from_commit != checked_out.end() &&
+                    std::ranges::count(gone, from_commit->second) > 0) ||
+                   (left.contains(path) && is_committed(path, lines));
+          };
+          if (!is_there && !may_go()) faults.push_back(path + " has lost " + line);
         } else if (is_there && (!left.contains(path) || is_own(path)) && !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }

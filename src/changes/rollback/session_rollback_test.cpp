@@ -765,6 +765,74 @@ TEST_F(RollbackTest, NamesWhatACommandHasWrittenBeforeAnEditOfAnotherChatWasReje
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"part/file"});
 }
 
+// Its turn has ended since, and nothing was kept beside its command.
+TEST_F(RollbackTest, BringsBackWhatAnotherChatHasWrittenBesideACommand) {
+  const auto keep_other = [&](TurnCheckpointBoundary boundary) {
+    checkpoints.create(
+        {.session_id = "other", .turn_id = "t", .boundary = boundary, .workspace_id = "w"}, place);
+  };
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    keep_other(TurnCheckpointBoundary::before_turn);
+    {
+      const auto others = recorder().watch({"other", "t", 1, "ExecCommand"});
+      work.write("part/file", "other's");
+    }
+    keep_other(TurnCheckpointBoundary::after_turn);
+    sleep_for(std::chrono::milliseconds(20));
+    work.git({"checkout", "part/file"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/file"), "other's") << write_json(done);
+}
+
+// There was nothing to take back any more when the user rejected it, and he has undone that.
+TEST_F(RollbackTest, BringsBackAFileOfAnotherChatThatACommandHasRemoved) {
+  work.write("new", "other's");
+  recorder().record({"other", "t", 1, "Write"}, {"new", {}, {true, {}, "other's"}});
+  sleep_for(std::chrono::milliseconds(20));
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    fs::remove(work / "new");
+    sleep_for(std::chrono::milliseconds(20));
+    OpenReview review = open_review();
+    undo(review, "other", reject_session(review, "other", false).undo_id, events);
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "new"), "other's") << write_json(done);
+}
+
+// The agent has written a file of the user's anew, and another that it has removed itself.
+TEST_F(RollbackTest, TellsWhatBecomesOfRemovedFiles) {
+  const auto edit = [&](const char* name, const std::optional<std::string>& text) {
+    const FileState before = look(work / name);
+    text ? work.write(name, *text) : void(fs::remove(work / name));
+    record(0, {name, before, look(work / name)});
+  };
+  work.write("notes", "user's");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  edit("notes", {});
+  edit("notes", "agent's");
+  edit("made", "agent's");
+  work.git({"add", "made"});
+  edit("made", {});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  fs::remove(work / "notes");
+  work.git({"checkout", "made"});  // by the user, who then commits something else
+  work.git({"commit", "-qm", "His", "--allow-empty", "--only"});
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["removedFiles"], JsonArray{"made"}) << write_json(done);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"}) << write_json(done);
+}
+
 TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
   const std::string base = "1\n2\n3\n4\n5\n6\n7\n", first = "one\n2\n3\n4\n5\n6\n7\n";
   work.write("part/file", base);

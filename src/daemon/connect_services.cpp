@@ -98,38 +98,27 @@ void connect_conversations(Services& services) {
   });
   parts.ports.push_back([&](const EngineSettings& config, const EventBus& events,
                             KernelPorts& ports) {
-    const std::string workspace_id = config.place.workspace_id.value_or("");
-    ReviewScope scope =
-        services.reviews.scope_of({.workspace_id = config.place.workspace_id,
-                                   .workspace_path = config.workdir.text,
-                                   .remote_connection_id = config.place.connection_id});
-    // An assistant may give itself another identity.
-    const auto heard = [&services, events](const std::filesystem::path& file) {
-      attempt<Failure>("workspaces", "",
-                       [&] { sync_identity_for_file_path(services.workspaces, file, events); });
-    };
     std::shared_ptr<DaemonCheckpointPort> checkpoints;
     if (const auto directory = config.workdir.here()) {
       checkpoints = std::make_shared<DaemonCheckpointPort>(
-          services.checkpoints, services.workspaces, workspace_id, *directory);
+          services.checkpoints, services.workspaces, config.place.workspace_id.value_or(""),
+          *directory);
     }
     ports.checkpoints = checkpoints;
     ports.will_begin = [&queue = services.turn_queue](const std::string& turn) {
       return queue.will_start(turn);
     };
-    const auto beside_tool = [checkpoints](const TurnOfTool& tool, bool has_ended) {
-      return checkpoints && checkpoints->capture_beside_tool(tool, has_ended);
+    ChangeRecording recording = recording_of(services,
+                                             {.workspace_id = config.place.workspace_id,
+                                              .workspace_path = config.workdir.text,
+                                              .remote_connection_id = config.place.connection_id},
+                                             events, checkpoints);
+    // An assistant may give itself another identity.
+    recording.heard = [&services, events](const std::filesystem::path& file) {
+      attempt<Failure>("workspaces", "",
+                       [&] { sync_identity_for_file_path(services.workspaces, file, events); });
     };
-    const auto unkept = [checkpoints](const TurnOfTool& tool) {
-      return checkpoints ? checkpoints->unkept_files(tool) : std::vector<std::filesystem::path>();
-    };
-    ports.mutations = std::make_shared<ChangeRecorder>(ChangeRecording{.store = services.reviews,
-                                                                       .scope = std::move(scope),
-                                                                       .root = config.workdir.text,
-                                                                       .events = events,
-                                                                       .heard = heard,
-                                                                       .beside_tool = beside_tool,
-                                                                       .unkept = unkept});
+    ports.mutations = std::make_shared<ChangeRecorder>(std::move(recording));
   });
   parts.reach = [&ssh = services.ssh](const std::string& connection, const std::string& root,
                                       const std::filesystem::path& session) {
@@ -170,6 +159,18 @@ void connect_conversations(Services& services) {
 }
 
 }  // namespace
+
+ChangeRecording recording_of(Services& services, const SessionScope& workspace, EventBus events,
+                             const std::shared_ptr<DaemonCheckpointPort>& checkpoints) {
+  ChangeRecording recording{.store = services.reviews,
+                            .scope = services.reviews.scope_of(workspace),
+                            .root = workspace.workspace_path.value(),
+                            .events = std::move(events)};
+  if (!checkpoints) return recording;
+  recording.beside_tool = std::bind_front(&DaemonCheckpointPort::capture_beside_tool, checkpoints);
+  recording.unkept = std::bind_front(&DaemonCheckpointPort::unkept_files, checkpoints);
+  return recording;
+}
 
 void connect_services(Lifecycle& lifecycle, Services& services) {
   services.models.count_replies(

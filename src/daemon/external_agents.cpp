@@ -8,6 +8,7 @@
 #include "changes/review/remembered_folder.h"
 #include "chat/continuity/handoff.h"
 #include "chat/live/permission_modes.h"
+#include "daemon/connect_services.h"
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/external_conversation.h"
 #include "external_agents/external_session_commands.h"
@@ -82,21 +83,14 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
   SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
   if (!place.connection.empty()) review.remote_connection_id = place.connection;
   const auto beginnings = std::make_shared<TurnBeginnings>(services.checkpoints, place.root.here());
-  const auto port = std::dynamic_pointer_cast<DaemonCheckpointPort>(checkpoints);
-  // A tool that nobody has asked about may have begun by now.
-  const auto beside_tool = [port](const TurnOfTool& tool, bool has_ended) {
-    return !port || tool.begun_at_ms > 0 || port->capture_beside_tool(tool, has_ended);
+  ChangeRecording recording =
+      recording_of(services, review, services.events,
+                   std::dynamic_pointer_cast<DaemonCheckpointPort>(checkpoints));
+  recording.before_turn = [beginnings](const auto& tool, const auto& file) {
+    return beginnings->find(tool, file);
   };
-  return std::make_shared<ChangeRecorder>(ChangeRecording{
-      .store = services.reviews,
-      .scope = services.reviews.scope_of(review),
-      .root = place.root.text,
-      .events = services.events,
-      .beside_tool = beside_tool,
-      .unkept = [port](const TurnOfTool& tool) { return port->unkept_files(tool); },
-      .before_turn = [beginnings](const auto& tool,
-                                  const auto& file) { return beginnings->find(tool, file); },
-      .files_before_turn = [beginnings] { return beginnings->files(); }});
+  recording.files_before_turn = [beginnings] { return beginnings->files(); };
+  return std::make_shared<ChangeRecorder>(std::move(recording));
 }
 
 // Removes what Corvale has kept of chats that are gone: all sessions that it ever had for them.

@@ -201,7 +201,10 @@ void TerminalSession::note_typing(std::string_view bytes, const Descriptor& term
   }
   if (std::exchange(is_followed_, true)) return;
   const CancelShield shield;  // it outlives the request
-  following_ = spawn([this, folder = directory(), at = typed_at_, jobs = jobs_of(pid_)] {
+  // The disk may not have taken yet what is noted of the command before. No key waits for that.
+  following_ = spawn([this, before = std::move(following_), folder = directory(), at = typed_at_,
+                      jobs = jobs_of(pid_)]() mutable {
+    before = {};
     follow_command(folder, at, jobs);
   });
 }

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "base/json/record_code.h"
+#include "base/text/line_ends.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 
@@ -22,15 +23,6 @@ bool has_bare_line_feed(std::string_view text) {
   return false;
 }
 
-void use_crlf(std::string& text) {
-  std::string converted;
-  for (const char c : text) {
-    if (c == '\n' && !converted.ends_with('\r')) converted += '\r';
-    converted += c;
-  }
-  text = std::move(converted);
-}
-
 // Models write line feeds alone, whatever the file has.
 void adapt_line_ends(std::string_view original, std::vector<EditHunk>& hunks) {
   if (!contains(original, "\r\n")) return;
@@ -39,8 +31,8 @@ void adapt_line_ends(std::string_view original, std::vector<EditHunk>& hunks) {
     if (is_mixed && (!contains(hunk.old_string, "\n") || contains(original, hunk.old_string))) {
       continue;
     }
-    use_crlf(hunk.old_string);
-    use_crlf(hunk.new_string);
+    hunk.old_string = with_carriage_returns(hunk.old_string);
+    hunk.new_string = with_carriage_returns(hunk.new_string);
   }
 }
 

@@ -1,4 +1,4 @@
-// with_line_feeds: a text whose lines end in one way.
+// A text whose lines end in one way.
 #pragma once
 
 #include <string>
@@ -15,6 +15,16 @@ inline std::string with_line_feeds(std::string_view text) {
     plain += text[at] == '\r' ? '\n' : text[at];
   }
   return plain;
+}
+
+// Each line feed gets a carriage return before it, unless it has one.
+inline std::string with_carriage_returns(std::string_view text) {
+  std::string all;
+  for (const char it : text) {
+    if (it == '\n' && !all.ends_with('\r')) all += '\r';
+    all += it;
+  }
+  return all;
 }
 
 }  // namespace brask

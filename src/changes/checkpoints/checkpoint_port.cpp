@@ -107,6 +107,7 @@ CheckpointMoment DaemonCheckpointPort::moment_of(const TurnOfTool& tool) const {
 }
 
 bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
+  if (tool.begun_at_ms > 0) return true;  // nobody was asked, so it may have begun by now
   if (has_ended) {
     look_after_apart_tree(root_);
   } else if (const auto git = git_around(root_)) {

@@ -97,20 +97,16 @@ std::optional<FileMutation> with_line_ends_of(const FileState& present, const Fi
   if (!present.content || !edit.after.content) return std::nullopt;
   const std::string &now = *present.content, &left = *edit.after.content;
   const auto has_returns = [](const std::string& text) { return text.find('\r') != text.npos; };
-  const auto as_on_windows = [](std::string_view text) {
-    std::string all;
-    for (const char it : with_line_feeds(text)) all.append(it == '\n' ? "\r" : "") += it;
-    return all;
-  };
   const bool is_plain = !has_returns(now);
-  const bool is_other = has_returns(left) == is_plain && (is_plain || as_on_windows(now) == now);
+  const bool is_other =
+      has_returns(left) == is_plain && (is_plain || with_carriage_returns(now) == now);
   const bool is_ended = now.ends_with('\n') && !left.ends_with('\n');
   if (!is_other && !is_ended) return std::nullopt;
   FileMutation same = edit;
   for (auto* const text : {&same.before.content, &same.after.content}) {
     if (!*text || (*text)->empty()) continue;
     if (is_ended && !(*text)->ends_with('\n')) **text += '\n';
-    if (is_other) *text = is_plain ? with_line_feeds(**text) : as_on_windows(**text);
+    if (is_other) *text = is_plain ? with_line_feeds(**text) : with_carriage_returns(**text);
   }
   return same;
 }

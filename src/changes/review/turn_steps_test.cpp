@@ -71,9 +71,10 @@ TEST(UserWrites, OfOneFileLeaveRoomForThoseOfOthers) {
 
 TEST(UserWrites, ByCommandsMayBeAnywhereInTheWorkingTree) {
   const TestRepository project;
+  const std::uint64_t begun = now_ms();
   project.write("part/file", "1");
   UserWrites writes(project / "writes.json");
-  writes.add_command(project / "part", 1, 2);
+  writes.add_command(project / "part", begun, now_ms());
   EXPECT_EQ(writes.since(0).steps.at(0).directory, project.path());
 }
 

@@ -171,18 +171,8 @@ void UserWrites::add_command(const fs::path& folder, std::uint64_t begin_ms, std
   note("types", [&] {
     const auto git = git_directories(folder);
     const fs::path top = real_places(git ? git->top : folder).back();
-    const auto is_part = [&](const TurnStep& it) {
-      return it.directory == top && begin_ms <= it.begun_at_ms && it.ended_at_ms <= end_ms;
-    };
-    // Who only looks, as by "ls", has written nothing, whatever an agent does later.
-    constexpr auto kNotLong = std::chrono::milliseconds(200);
-    const auto is_unchanged = [&] { return is_unchanged_since(begin_ms - kClockTick, top, {}); };
-    const bool only_looks = end_ms <= now_ms() &&
-                            std::ranges::any_of(saved_.get()->steps, is_part) &&
-                            has_exact_times(top) && within(kNotLong, is_unchanged).value_or(false);
     // Who types for hours has one step, or his files wouldn't find room.
-    saved_.change([&](TurnSteps& all) {
-      if (only_looks) return void(std::erase_if(all.steps, is_part));
+    const auto extend = [&](TurnSteps& all) {
       const auto same = std::ranges::find_if(all.steps, [&](const TurnStep& it) {
         return it.directory == top && it.begun_at_ms <= end_ms && begin_ms <= it.ended_at_ms;
       });
@@ -191,12 +181,25 @@ void UserWrites::add_command(const fs::path& folder, std::uint64_t begin_ms, std
       }
       same->begun_at_ms = std::min(same->begun_at_ms, begin_ms);
       same->ended_at_ms = std::max(same->ended_at_ms, end_ms);
+    };
+    if (end_ms > now_ms()) return typing_.change(extend);
+    // Who only looks, as by "ls", has written nothing, whatever an agent does later.
+    constexpr auto kNotLong = std::chrono::milliseconds(200);
+    const auto is_unchanged = [&] { return is_unchanged_since(begin_ms - kClockTick, top, {}); };
+    if (!has_exact_times(top) || !within(kNotLong, is_unchanged).value_or(false)) {
+      saved_.change(extend);
+    }
+    typing_.change([&](TurnSteps& all) {
+      std::erase_if(all.steps, [&](const TurnStep& it) {
+        return it.directory == top && begin_ms <= it.begun_at_ms && it.ended_at_ms <= end_ms;
+      });
     });
   });
 }
 
 TurnSteps UserWrites::since(std::uint64_t moment) const {
-  TurnSteps steps = *saved_.get();
+  TurnSteps steps = *typing_.get();
+  std::ranges::copy(saved_.get()->steps, std::back_inserter(steps.steps));
   std::erase_if(steps.steps, [&](const TurnStep& it) { return it.end() + kClockTick < moment; });
   return steps;
 }

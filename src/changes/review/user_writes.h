@@ -16,7 +16,9 @@ namespace brask {
 // For any number of tasks and processes.
 class UserWrites {
  public:
-  explicit UserWrites(std::filesystem::path file) : saved_(std::move(file), {kOwnerOnly}) {}
+  explicit UserWrites(const std::filesystem::path& file)
+      : saved_(file, {kOwnerOnly}),
+        typing_(file.parent_path() / "typing.json", {.mode = kOwnerOnly, .may_be_lost = true}) {}
   explicit UserWrites(const StorageRoots& roots)
       : UserWrites(roots.user_root / "snapshots/written-by-user.json") {}
 
@@ -34,7 +36,8 @@ class UserWrites {
   void take(const std::vector<std::filesystem::path>& files);
 
   // He may have written anything meanwhile in the working tree around the folder, or in the folder
-  // where there is none. Never throws.
+  // where there is none. An end that is still to come doesn't wait for the disk: the command begins
+  // only when this is noted. Never throws.
   void add_command(const std::filesystem::path& folder, std::uint64_t begin_ms,
                    std::uint64_t end_ms);
 
@@ -44,6 +47,7 @@ class UserWrites {
  private:
   struct Writing;
   SavedDocument<TurnSteps> saved_;
+  SavedDocument<TurnSteps> typing_;  // commands that aren't over
 };
 
 }  // namespace brask

@@ -520,8 +520,9 @@ TEST_F(WritingTest, KnowsThatHeHasOnlyLooked) {
   leave("f", "1");
   UserWrites& his = reviews.user_writes();
   const std::uint64_t begun = now_ms();
-  his.add_command(root, begun, begun + 10);  // while nobody knows yet
-  sleep_for(std::chrono::milliseconds(20));
+  his.add_command(root, begun, begun + 500);  // while nobody knows yet
+  EXPECT_EQ(UserWrites(his.file()).since(0).steps.size(), 1u) << "as another window asks";
+  sleep_for(std::chrono::milliseconds(510));
   his.add_command(root, begun, now_ms());
   EXPECT_TRUE(his.since(0).steps.empty());
   his.add_command(root, begun, begun + 10);

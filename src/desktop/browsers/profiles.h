@@ -14,6 +14,19 @@
 
 namespace brask {
 
+void list_what_sites_see(auto& f, auto& it) {
+  f("platform", it.platform);
+  f("platformVersion", it.platform_version);
+  f("brand", it.brand);
+  f("brandVersion", it.brand_version);
+  f("hardwareConcurrency", it.hardware_concurrency);
+  f("timezone", it.timezone);
+  f("lang", it.lang);
+  f("acceptLang", it.accept_lang);
+  f("proxyServer", it.proxy_server);
+  f("disableSpoofing", it.disable_spoofing);
+}
+
 struct BrowserProfile {
   std::string id;
   std::string name;
@@ -38,16 +51,7 @@ struct BrowserProfile {
     f("name", it.name, required);
     f("description", it.description);
     f("seed", it.seed, required);
-    f("platform", it.platform);
-    f("platformVersion", it.platform_version);
-    f("brand", it.brand);
-    f("brandVersion", it.brand_version);
-    f("hardwareConcurrency", it.hardware_concurrency);
-    f("timezone", it.timezone);
-    f("lang", it.lang);
-    f("acceptLang", it.accept_lang);
-    f("proxyServer", it.proxy_server);
-    f("disableSpoofing", it.disable_spoofing);
+    list_what_sites_see(f, it);
     f("createdAt", it.created_at, required);
     f("updatedAt", it.updated_at, required);
     f.others(it.others);
@@ -76,16 +80,7 @@ struct BrowserProfileChange {
     f("name", it.name, required);
     f("description", it.description);
     f("seed", it.seed);
-    f("platform", it.platform);
-    f("platformVersion", it.platform_version);
-    f("brand", it.brand);
-    f("brandVersion", it.brand_version);
-    f("hardwareConcurrency", it.hardware_concurrency);
-    f("timezone", it.timezone);
-    f("lang", it.lang);
-    f("acceptLang", it.accept_lang);
-    f("proxyServer", it.proxy_server);
-    f("disableSpoofing", it.disable_spoofing);
+    list_what_sites_see(f, it);
   }
 };
 

@@ -27,8 +27,7 @@ fs::path project_data(const StorageRoots& roots, const fs::path& workspace) {
 }
 
 fs::path data_named_after(const StorageRoots& roots, const fs::path& path) {
-  std::string written = to_utf8(path.lexically_normal().native());
-  std::ranges::replace(written, '\\', '/');
+  const std::string written = to_utf8(path.lexically_normal().native());
   return projects_root(roots) / local_workspace_runtime_key(directory_without_slashes(written));
 }
 

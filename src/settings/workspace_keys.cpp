@@ -23,7 +23,8 @@ std::string canonical_workspace_root_norm(const std::filesystem::path& root) {
   std::error_code error;
   const auto canonical = std::filesystem::canonical(root, error);
   std::string text = to_utf8((error ? root : canonical).native());
-  std::ranges::replace(text, '\\', '/');
+  // In what is there it is a letter, and "work\\bank" isn't the project "work/bank" beside it.
+  if (error) std::ranges::replace(text, '\\', '/');
   return text;
 }
 

@@ -30,6 +30,8 @@ TEST(WorkspaceKeys, KnowAnExistingDirectoryByAnyOfItsPaths) {
   const auto root = canonical_workspace_root_norm(files / "app");
   EXPECT_EQ(canonical_workspace_root_norm(files / "link"), root);
   EXPECT_EQ(canonical_workspace_root_norm(files / "app/"), root);
+  std::filesystem::create_directory(files / "a\\b");
+  EXPECT_TRUE(canonical_workspace_root_norm(files / "a\\b").ends_with("/a\\b"));
   // One that is gone is known by its text alone.
   EXPECT_EQ(canonical_workspace_root_norm("/no such\\app\xFF/"), "/no such/app\uFFFD/");
 }

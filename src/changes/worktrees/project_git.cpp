@@ -17,7 +17,6 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
-#include "settings/workspace_keys.h"
 
 namespace brask {
 
@@ -45,7 +44,7 @@ GitDirectories repository_around(const std::string& path) {
 std::string project_root(const std::string& path) {
   if (is_missing(path)) throw worktree_failure("invalid_path", "Path does not exist: " + path);
   const Output top = project_git(path, {"rev-parse", "--show-toplevel"});
-  if (top.status.success()) return canonical_workspace_root_norm(trim(top.text));
+  if (top.status.success()) return canonical_text(top.text.substr(0, top.text.size() - 1));
   const std::string complaint = git_complaint(top);
   if (is_ownership_refusal(complaint)) throw worktree_failure("repository_untrusted", complaint);
   throw worktree_failure("not_git_repository",

@@ -177,10 +177,14 @@ bool has_noted_work(const fs::path& own, std::uint32_t made) {
 bool has_worked(const GitDirectories& git) {
   static auto& found = *new ReadOnce<bool>(1000);
   return found.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
-    const auto is_gits = [](const fs::path& it) { return is_written_here(look_at(it)); };
-    if (!std::ranges::all_of(index_files(git.own), is_gits)) return false;
     const auto made = std::max(moment_of(look_at(git.own).stx_btime),
                                moment_of(look_at(git.own / "objects").stx_btime));
+    // A link to the index of another repository is older.
+    const auto is_own = [&](const fs::path& index) {
+      const Facts file = look_at(index);
+      return is_written_here(file) && made <= moment_of(file.stx_btime);
+    };
+    if (!std::ranges::all_of(index_files(git.own), is_own)) return false;
     const bool is_harmless = starts_nothing(settings_directory(git.own));
     if (is_harmless && has_noted_work(git.own, made.seconds)) return true;
     // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.

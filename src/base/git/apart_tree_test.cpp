@@ -145,6 +145,7 @@ TEST_F(ApartTree, IsNoConcernOfTheUsers) {
   in(tree, "echo parked > b; git stash");
   in(project.path(),
      "cp -rL .git copy; rm -rf .git; mv copy .git; git branch gone; git branch -d gone");
+  trust(project.path());
   // A crash has come while these copies gave way, or those of a backup before.
   in(project / ".git" / kApart, "rm -r tree/HEAD tree/refs; mkdir -p tree.copies/refs");
   for (const fs::path& it : {tree, other}) look_after_apart_tree(it);

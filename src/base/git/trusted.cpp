@@ -145,7 +145,8 @@ bool starts_nothing(const fs::path& repository) try {
   // Who may enter a folder and not list it starts what is in there, so that one is an error.
   for (fs::recursive_directory_iterator part(repository), end; part != end; ++part) {
     const fs::path name = part->path().lexically_relative(repository);
-    if (name == "objects") part.disable_recursion_pending();
+    // There are links in what we set apart, which only our own trees follow.
+    if (name == "objects" || name.filename() == kApart) part.disable_recursion_pending();
     const Facts facts = look_at(part->path());
     const bool is_own =
         S_ISDIR(facts.stx_mode) || (S_ISREG(facts.stx_mode) && facts.stx_nlink == 1);
@@ -170,24 +171,28 @@ bool has_noted_work(const fs::path& own, std::uint32_t made) {
          said <= moment_of(file.stx_mtime).seconds;
 }
 
+enum class Work { none, likely, certain };
+
 // Whether git has worked with the files there, on this machine: the index has their numbers on the
 // disk, and the moments at which they got there. Whoever packs a repository doesn't know these, but
-// for the files of somebody who once gave him a copy. So files that are older than the repository
-// tell only of one that starts nothing. There the moment of a commit is enough as well, which
-// somebody could guess.
-bool has_worked(const GitDirectories& git) {
-  static auto& found = *new ReadOnce<bool>(1000);
+// for the files of somebody who once gave him a copy: those are older than the repository. Numbers
+// alone, or the moment of a commit, somebody could guess.
+Work work_in(const GitDirectories& git) {
+  static auto& found = *new ReadOnce<Work>(1000);
   return found.get(name_of(git), json_file_stamp(git.own / "index"), [&] {
-    const auto is_gits = [](const fs::path& it) { return is_written_here(look_at(it)); };
-    if (!std::ranges::all_of(index_files(git.own), is_gits)) return false;
     const auto made = std::max(moment_of(look_at(git.own).stx_btime),
                                moment_of(look_at(git.own / "objects").stx_btime));
-    const bool is_harmless = starts_nothing(settings_directory(git.own));
-    if (is_harmless && has_noted_work(git.own, made.seconds)) return true;
+    // A link to the index of another repository is older.
+    const auto is_own = [&](const fs::path& index) {
+      const Facts file = look_at(index);
+      return is_written_here(file) && made <= moment_of(file.stx_btime);
+    };
+    if (!std::ranges::all_of(index_files(git.own), is_own)) return Work::none;
     // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.
     const Deadline latest = after(std::chrono::seconds(5));
     const auto written = moment_of(look_at(git.own / "index").stx_mtime);
-    bool is_known = false, has_any = false, has_others = false;
+    Work work = has_noted_work(git.own, made.seconds) ? Work::likely : Work::none;
+    bool has_any = false, has_others = false;
     const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
@@ -197,15 +202,16 @@ bool has_worked(const GitDirectories& git) {
       const bool is_same =
           file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
           std::ranges::is_sorted(std::array{moment_of(file.stx_btime), it.changed, written}) &&
-          (is_harmless || made <= it.changed) &&
           fs::canonical(folder, error) == folder;  // a link may lead to another tree
       has_any = true;
       has_others |= !is_same;
-      is_known = is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed;
-      return !is_known && Clock::now() < latest;
+      if (is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed) {
+        work = made <= it.changed ? Work::certain : Work::likely;
+      }
+      return work != Work::certain && Clock::now() < latest;
     });
     // He may have edited all of them since, or changed whose they are.
-    return is_known || (is_all && has_any && !has_others);
+    return is_all && has_any && !has_others ? std::max(work, Work::likely) : work;
   });
 }
 
@@ -275,15 +281,18 @@ void note_with_parts(const GitDirectories& git) {
 }  // namespace
 
 bool is_trusted(const GitDirectories& named) try {
-  const GitDirectories git = without_links(named);
+  GitDirectories git = without_links(named);
+  if (git.own == git.top) git.top = first_tree(git.own).value_or(git.top);
   if (is_of_another_tree(git) || is_refused_by_git(git)) return false;
   if (is_noted(git)) return true;
-  if (is_at_home(git.own) && has_worked(git)) {
+  const Work work = is_at_home(git.own) ? work_in(git) : Work::none;
+  if (work == Work::certain) {
     note(git);
     note(all_of(git.shared));
     return true;
   }
   // More may come there, as long as somebody unpacks it. And a link may lead elsewhere by then.
+  if (work == Work::likely && starts_nothing(settings_directory(git.own))) return true;
   const bool is_there = git.own == git.top || git.own == git.top / ".git";
   return is_there && is_new(git.own);
 } catch (const std::exception&) {

@@ -14,11 +14,12 @@ namespace brask {
 
 // Whether git may open it, since the user has said so, or since git has worked on this machine with
 // the files that lie there, whoever has started it: the index has the moments at which they got
-// there, to the nanosecond, and nobody knows these before. Where nothing could start, less is
-// enough (has_worked). That holds for good. So what has come from elsewhere is asked about once,
-// also a copy of the user's own, and a ".git" that somebody sends back to him. Linked trees and
-// submodules are judged as all others: somebody may have unpacked them into a trusted repository. A
-// new one, without anything in it, is trusted as long as it is new. Never fails.
+// there, to the nanosecond, and nobody knows these before. That holds for good. So what has come
+// from elsewhere is asked about once, also a copy of the user's own, and a ".git" that somebody
+// sends back to him. Linked trees and submodules are judged as all others: somebody may have
+// unpacked them into a trusted repository. Weaker signs of such work are enough as long as git
+// would start nothing that lies there, and a new one, without anything in it, is trusted as long as
+// it is new. Never fails.
 bool is_trusted(const GitDirectories& git);
 
 // For when somebody begins to work in a repository at the user's word, and doesn't only look: a new

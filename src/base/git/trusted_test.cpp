@@ -387,7 +387,7 @@ TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
   const GitOptions as_user{.changes = true, .runs = ItsPrograms::all};
   EXPECT_TRUE(is_ownership_refusal(run_git(outside / "outer", {"commit", "-a"}, as_user).errors));
   fs::remove(outside / "outer/.gitmodules");
-  sh("git -C ../outer/inner status");
+  sh("touch ../outer/inner/b/c; git -C ../outer/inner status");
   EXPECT_EQ(status(), " M inner\nran");
   // Each yes is for the one that the user was asked about.
   sh("cp -a . ../third; cp -a ../outer ../whole; cp -a ../third ../whole/inner2; cd ../whole; "

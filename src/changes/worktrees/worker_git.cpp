@@ -97,14 +97,9 @@ BranchStart start_of(const std::string& directory, const std::string& branch) {
 
 void remove_with_branch(const std::string& root, const std::string& path,
                         const std::string& branch) {
-  // The user may be at work on the branch. When it went before, another worker may have its name.
-  const std::string ref = "refs/heads/" + branch;
-  const auto remove_branch = [&] {
-    const Output found = try_git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
-    if (found.text == ref + "\n") git(root, {"branch", "-D", "--", branch}, kChanges);
-  };
+  const auto remove_branch = [&] { git(root, {"branch", "-D", "--", branch}, kChanges); };
   // It goes first where it can: whoever is killed in between leaves a working tree, and the next
-  // one looks for these. A branch alone would stay.
+  // one looks for these. Nobody would look for a branch alone.
   const fs::path top = canonical_text(path);
   const auto tree = is_missing(path) ? std::nullopt : git_directories(top);
   if (tree && tree->top == top && !tree->is_first() && tree->branch() == branch &&
@@ -119,6 +114,10 @@ void remove_with_branch(const std::string& root, const std::string& path,
   if (reason && !is_missing(path)) {
     throw Failure(fill_in("The working tree {} stays: {}", path, *reason));
   }
+  // The user may be at work on the branch. When it went before, another worker may have its name.
+  const std::string ref = "refs/heads/" + branch;
+  const Output found = try_git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
+  if (found.text != ref + "\n") return;
   or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch), remove_branch);
 }
 

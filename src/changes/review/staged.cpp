@@ -88,21 +88,6 @@ void stage(const Index& index, const Staged& wanted, const fs::path& undo) {
             {.changes = true, .input = std::move(changes)});
 }
 
-// In a sparse checkout git no longer knows that it was to leave a file out once somebody has
-// written it, and takes it for deleted when it is gone.
-void leave_out_again(const Index& index, const EditsOfFiles& files) {
-  const auto left_out = sparse_files(index.top, index.head);
-  if (left_out.empty()) return;
-  std::string marked;
-  const std::string deleted = git_bytes(index.top, {"ls-files", "-z", "--deleted"});
-  for (const std::string_view path : split_records(deleted)) {
-    if (files.contains(path) && left_out.contains(path)) marked.append(path) += '\0';
-  }
-  if (marked.empty()) return;
-  git_bytes(index.top, {"update-index", "-z", "--skip-worktree", "--stdin"},
-            {.changes = true, .input = std::move(marked)});
-}
-
 // A file as it is staged. Its permissions are those that the last edit has left, if git can't tell
 // them apart.
 FileState state_of(std::string_view entry, const std::optional<std::string_view>& text,
@@ -167,7 +152,7 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
     }
   }
   stage(index, before, undo);
-  leave_out_again(index, edits);  // the files that go may be such
+  leave_out_again(index.top, index.head, [&](auto path) { return edits.contains(path); });
   return unclear;
 }
 

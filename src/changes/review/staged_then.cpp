@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/files/change_time.h"
+#include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "changes/checkpoints/on_disk.h"
@@ -19,8 +20,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-FilePaths named_by_git(const fs::path& top, std::vector<std::string> command) {
-  const std::string names = git_bytes(top, std::move(command));
+// Those that aren't as the index has them.
+FilePaths changed_files(const fs::path& top) {
+  const std::string names =
+      git_bytes(top, {"ls-files", "-z", "--modified", "--others", "--exclude-standard"});
   const auto paths = split_records(names);
   return {paths.begin(), paths.end()};
 }
@@ -138,6 +141,7 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
   Past past{index, moments, stagers};
   past.look();
   const CheckpointSnapshot& first = moments.front();
+  const std::string since = first.git_head ? index.head + " " + *first.git_head : "";
   std::optional<FilePaths> committed, changed;
   for (const std::string& path : past.paths) {
     const std::string now = index.of(path);
@@ -148,15 +152,9 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
     if (before.entry == now) continue;
     if (now == Index::kConflict && gone == edits.end()) continue;  // isn't settled
     if (now.empty()) {
-      if (!committed && first.git_head && first.git_head != index.head) {
-        committed = named_by_git(index.top, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
-                                             *first.git_head, index.head, "--"});
-      }
-      if (committed && committed->contains(path)) continue;  // no commit goes back
-      if (!changed) {
-        changed = named_by_git(index.top,
-                               {"ls-files", "-z", "--modified", "--others", "--exclude-standard"});
-      }
+      if (!committed) committed = files_in_commits(index.top, since);
+      if (committed->contains(path)) continue;  // no commit goes back
+      if (!changed) changed = changed_files(index.top);
       // What the file hasn't got any more is put away since, as by "git stash".
       const bool has_it =
           has_text(before.entry)

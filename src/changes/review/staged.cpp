@@ -7,7 +7,6 @@
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
 #include "base/json/record_code.h"
-#include "base/log/attempt.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -160,16 +159,14 @@ void exchange_staged(const fs::path& undo, const fs::path& other, const std::set
   const auto notes = read_json_file<StagingNotes>(undo / kStagingNotes);
   if (!notes) return;
   for (const StagingNote& then : notes->trees) {
-    attempt("changes", "What was staged isn't so again", [&] {
-      const Index index(then.top);
-      if (index.head != then.head) return;  // it would take back what has come
-      Staged wanted;
-      for (const auto& [path, before, left] : then.files) {
-        const bool is_still_so = index.of(path.native()) == left && !stay.contains(then.top / path);
-        if (is_still_so) wanted.emplace(path, before);
-      }
-      stage(index, wanted, other);
-    });
+    const Index index(then.top);
+    if (index.head != then.head) continue;  // it would take back what has come
+    Staged wanted;
+    for (const auto& [path, before, left] : then.files) {
+      const bool is_still_so = index.of(path.native()) == left && !stay.contains(then.top / path);
+      if (is_still_so) wanted.emplace(path, before);
+    }
+    stage(index, wanted, other);
   }
 }
 

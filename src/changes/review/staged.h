@@ -27,7 +27,8 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
                               const std::filesystem::path& undo);
 
 // Gives the index what it had before that, where it still has what that has left, but for files
-// that `stay` as they are. Notes the same in the directory `other`.
+// that `stay` as they are. Notes the same in the directory `other`. Throws Failure; it can be done
+// again then.
 void exchange_staged(const std::filesystem::path& undo, const std::filesystem::path& other,
                      const std::set<std::filesystem::path>& stay);
 

@@ -68,7 +68,13 @@ void stage(const Index& index, const Staged& wanted, const fs::path& undo) {
       if (has_text(it)) ids.append(id_of(it)) += '\n';
     }
   }
-  const auto missing = forgotten(index.top, ids);
+  std::set<std::string, std::less<>> missing;
+  const std::string known =
+      ids.empty() ? "" : git_bytes(index.top, {"cat-file", "--batch-check"}, {.input = ids});
+  for (std::string_view line : split_lines(known)) {
+    const std::string_view id = take_until(' ', line);
+    if (line == "missing") missing.emplace(id);
+  }
   StagingNote note{index.top, index.head};
   std::string changes;
   for (const auto& [path, stages] : entries) {

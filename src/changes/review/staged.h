@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "agent/tool.h"
-#include "base/git/staged_files.h"
+#include "changes/checkpoints/staged_files.h"
 
 namespace brask {
 

@@ -28,15 +28,15 @@ FilePaths changed_files(const fs::path& top) {
   return {paths.begin(), paths.end()};
 }
 
-// Gives the project's git those texts that it has forgotten. The index stays as it is.
+// The project's git may have forgotten these texts. The index stays as it is.
 void give_back_texts(const Index& index, const std::string& store, const Staged& wanted) {
-  std::string all, stream;
+  std::vector<std::string> ids;
   for (const auto& [path, entry] : wanted) {
-    if (has_text(entry)) all.append(id_of(entry)) += '\n';
+    if (has_text(entry)) ids.emplace_back(id_of(entry));
   }
-  const auto ids = forgotten(index.top, all);
   if (ids.empty()) return;
-  const Blobs texts(store, {ids.begin(), ids.end()});
+  std::string stream;
+  const Blobs texts(store, ids);
   for (const auto& text : texts.texts()) {
     if (text) add_data(stream += "blob\n", *text);
   }
@@ -137,7 +137,7 @@ struct Past {
 StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
                        const std::vector<Stager>& stagers, EditsOfFiles& edits) {
   StagedThen then;
-  if (moments.empty()) return then;
+  if (moments.empty() || moments.front().index_of() != index.top) return then;
   Past past{index, moments, stagers};
   past.look();
   const CheckpointSnapshot& first = moments.front();

@@ -32,9 +32,10 @@ struct StagedThen {
   std::set<std::string> lost = {};
 };
 
-// To be asked once the files are back. `moments` are those since the first of the turns began. What
-// others have staged since stays, and what they have put away, as by "git stash". Forgets those of
-// the `edits` that can't be in the index, since it was staged before. Throws Failure.
+// To be asked once the files are back. `moments` are those since the first of the turns began; of
+// other trees they tell nothing. What others have staged since stays, and what they have put away,
+// as by "git stash". Forgets those of the `edits` that can't be in the index, since it was staged
+// before. Throws Failure.
 StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
                        const std::vector<Stager>& stagers, EditsOfFiles& edits);
 

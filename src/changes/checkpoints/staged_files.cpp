@@ -1,4 +1,4 @@
-#include "base/git/staged_files.h"
+#include "changes/checkpoints/staged_files.h"
 
 #include <algorithm>
 
@@ -18,17 +18,6 @@ std::string_view id_of(std::string_view entry) {
 }
 
 bool has_text(std::string_view entry) { return entry.starts_with("10") || entry.starts_with("12"); }
-
-std::set<std::string, std::less<>> forgotten(const fs::path& top, const std::string& ids) {
-  std::set<std::string, std::less<>> missing;
-  if (ids.empty()) return missing;
-  const std::string known = git_bytes(top, {"cat-file", "--batch-check"}, {.input = ids});
-  for (std::string_view line : split_lines(known)) {
-    const std::string_view id = take_until(' ', line);
-    if (line == "missing") missing.emplace(id);
-  }
-  return missing;
-}
 
 std::string empty_tree(const fs::path& top) {
   return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));

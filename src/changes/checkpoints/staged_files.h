@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,10 +30,6 @@ using Staged = std::map<std::string, std::string, std::less<>>;
 // The text of such an entry, by its id; and whether it has one, as files and links do.
 std::string_view id_of(std::string_view entry);
 bool has_text(std::string_view entry);
-
-// Which of these texts the project's git has no more. The ids stand on lines of their own.
-std::set<std::string, std::less<>> forgotten(const std::filesystem::path& top,
-                                             const std::string& ids);
 
 // Throws Failure.
 struct Index {

@@ -48,12 +48,13 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
   }
   const bool is_merging = !git->under_way().empty();
   if (!is_merging && staged.empty()) return;
-  const std::string conflicts = git_bytes(top, {"ls-files", "--resolve-undo", "-z"});
+  const std::string conflicts = git_bytes(top, {"ls-files", "--unmerged", "--resolve-undo", "-z"});
   const std::string none = std::string(RawChange::kNone) + " " + std::string(head.size(), '0');
   for (const std::string_view it : split_records(conflicts)) {
     const std::size_t tab = it.find('\t');
     const std::string path(it.substr(tab + 1)), stage(it.substr(0, tab));
-    if (!is_merging && !staged.contains(path)) continue;
+    if (of(path) == kConflict) open[path].emplace_back(it);
+    if (of(path) == kConflict || (!is_merging && !staged.contains(path))) continue;
     settled[path].emplace_back(it);
     // With what the current commit has, which is our side, it doesn't differ from that.
     std::string& ours = committed.try_emplace(path, none).first->second;

@@ -42,8 +42,9 @@ struct Index {
   std::filesystem::path top;
   std::string head;          // the current commit, or a tree without files before the first one
   Staged staged, committed;  // of the files that differ, and of those that were in conflict
-  // The conflicts that somebody has settled, as git lists them, until they are committed.
-  std::map<std::string, std::vector<std::string>, std::less<>> settled = {};
+  // The conflicts that nobody has settled, as git lists them; and those that somebody has, until
+  // they are committed.
+  std::map<std::string, std::vector<std::string>, std::less<>> open = {}, settled = {};
 };
 
 }  // namespace brask

@@ -27,7 +27,6 @@
 #include "changes/review/parked_again.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
-#include "changes/review/staged_then.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 

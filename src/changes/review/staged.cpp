@@ -21,12 +21,14 @@ namespace fs = std::filesystem;
 struct StagingNote {
   struct File {
     NotedPath path;
-    std::string before, left;  // as Index::of() tells it
+    std::string before, left;              // as Index::of() tells it
+    std::vector<NotedPath> conflict = {};  // as Index::open has it, if there was one before
 
     static void fields(auto& f, auto& it) {
       f("path", it.path, required);
       f("before", it.before);
       f("left", it.left);
+      f("conflict", it.conflict, omit_if(it.conflict.empty()));
     }
   };
   NotedPath top;
@@ -81,6 +83,9 @@ void stage(const Index& index, const Staged& wanted, const fs::path& undo) {
     const auto is_missing = [&](const std::string& it) { return missing.contains(id_of(it)); };
     if (stages.empty() || std::ranges::any_of(stages, is_missing)) continue;
     note.files.push_back({fs::path(path), index.of(path), wanted.at(path)});
+    if (index.of(path) == Index::kConflict) {
+      for (const fs::path it : index.open.at(path)) note.files.back().conflict.push_back({it});
+    }
     // What is there has to go first: the same with the mode 0, and without a stage.
     changes.append("0 ").append(id_of(stages.front())).append("\t" + path) += '\0';
     for (const std::string& it : stages) changes.append(it) += '\0';
@@ -165,12 +170,14 @@ void exchange_staged(const fs::path& undo, const fs::path& other, const std::set
   const auto notes = read_json_file<StagingNotes>(undo / kStagingNotes);
   if (!notes) return;
   for (const StagingNote& then : notes->trees) {
-    const Index index(then.top);
+    Index index(then.top);
     if (index.head != then.head) continue;  // it would take back what has come
     Staged wanted;
-    for (const auto& [path, before, left] : then.files) {
+    for (const auto& [path, before, left, conflict] : then.files) {
       const bool is_still_so = index.of(path.native()) == left && !stay.contains(then.top / path);
-      if (is_still_so) wanted.emplace(path, before);
+      if (!is_still_so) continue;
+      wanted.emplace(path, before);
+      for (const fs::path& it : conflict) index.settled[path].push_back(it);
     }
     stage(index, wanted, other);
   }

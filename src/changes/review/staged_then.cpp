@@ -1,5 +1,3 @@
-#include "changes/review/staged_then.h"
-
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -13,6 +11,7 @@
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
+#include "changes/review/staged.h"
 
 namespace brask {
 

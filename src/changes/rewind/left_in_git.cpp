@@ -11,7 +11,6 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
-#include "changes/review/staged_then.h"
 
 namespace brask {
 

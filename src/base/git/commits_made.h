@@ -24,8 +24,7 @@ std::string commits_of_others(const std::filesystem::path& workspace, const std:
                               const MadeCommits& made);
 
 // The files that these commits have changed, from the top of the working tree. There is one id a
-// line; behind it may stand an earlier commit, and then all counts that has changed since that.
-// Throws GitError.
+// line. Throws GitError.
 std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path& workspace,
                                                     std::string commits);
 

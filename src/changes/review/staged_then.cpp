@@ -140,6 +140,7 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
   Past past{index, moments, stagers};
   past.look();
   const CheckpointSnapshot& first = moments.front();
+  // Git takes the second one for the only parent of the first, so it tells of all in between.
   const std::string since = first.git_head ? index.head + " " + *first.git_head : "";
   std::optional<FilePaths> committed, changed;
   for (const std::string& path : past.paths) {

@@ -36,4 +36,18 @@ std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top
   return names;
 }
 
+void leave_out_again(const std::filesystem::path& top, const std::string& commit,
+                     const std::function<bool(std::string_view path)>& is_meant) {
+  const auto left_out = sparse_files(top, commit);
+  if (left_out.empty()) return;
+  std::string marked;
+  const std::string deleted = git_bytes(top, {"ls-files", "-z", "--deleted"});
+  for (const std::string_view path : split_records(deleted)) {
+    if (is_meant(path) && left_out.contains(path)) marked.append(path) += '\0';
+  }
+  if (marked.empty()) return;
+  git_bytes(top, {"update-index", "-z", "--skip-worktree", "--stdin"},
+            {.changes = true, .input = std::move(marked)});
+}
+
 }  // namespace brask

@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "agent/history/session_entry.h"
-#include "base/git/staged_files.h"
 #include "base/json/record.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/staged_files.h"
 
 namespace brask {
 

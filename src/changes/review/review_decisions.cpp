@@ -27,7 +27,6 @@
 #include "changes/review/parked_again.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
-#include "changes/review/staged_then.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 
@@ -725,17 +724,20 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   const fs::path other = undos.directory_of(session_id, new_id);
   std::set<fs::path> stay(places.begin(), places.end());
   for (const fs::path& it : done.back) stay.erase(it);
-  attempt("changes", "What was staged isn't so again", [&] { exchange_staged(kept, other, stay); });
+  const auto in_git = [&](const char* what, const auto& exchange) {
+    try {
+      exchange();
+    } catch (const std::exception& failure) {
+      done.reasons.emplace(what, failure.what());
+    }
+  };
+  in_git("git index", [&] { exchange_staged(kept, other, stay); });
   attempt("changes", "What was rejected counts as the user's", [&] {
     for (const auto& it : exchange_records(review, session_id, done.names, kept, other)) {
       events.emit("snapshot://recorded", summary_of(it));
     }
   });
-  try {
-    exchange_parked(kept, other);
-  } catch (const std::exception& failure) {
-    done.reasons.emplace("git stash", failure.what());
-  }
+  in_git("git stash", [&] { exchange_parked(kept, other); });
   fs::remove(half_done(review.directory()));
   return done;
 }

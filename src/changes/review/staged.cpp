@@ -7,7 +7,6 @@
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
 #include "base/json/record_code.h"
-#include "base/log/attempt.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -22,12 +21,14 @@ namespace fs = std::filesystem;
 struct StagingNote {
   struct File {
     NotedPath path;
-    std::string before, left;  // as Index::of() tells it
+    std::string before, left;              // as Index::of() tells it
+    std::vector<NotedPath> conflict = {};  // as Index::open has it, if there was one before
 
     static void fields(auto& f, auto& it) {
       f("path", it.path, required);
       f("before", it.before);
       f("left", it.left);
+      f("conflict", it.conflict, omit_if(it.conflict.empty()));
     }
   };
   NotedPath top;
@@ -69,13 +70,22 @@ void stage(const Index& index, const Staged& wanted, const fs::path& undo) {
       if (has_text(it)) ids.append(id_of(it)) += '\n';
     }
   }
-  const auto missing = forgotten(index.top, ids);
+  std::set<std::string, std::less<>> missing;
+  const std::string known =
+      ids.empty() ? "" : git_bytes(index.top, {"cat-file", "--batch-check"}, {.input = ids});
+  for (std::string_view line : split_lines(known)) {
+    const std::string_view id = take_until(' ', line);
+    if (line == "missing") missing.emplace(id);
+  }
   StagingNote note{index.top, index.head};
   std::string changes;
   for (const auto& [path, stages] : entries) {
     const auto is_missing = [&](const std::string& it) { return missing.contains(id_of(it)); };
     if (stages.empty() || std::ranges::any_of(stages, is_missing)) continue;
     note.files.push_back({fs::path(path), index.of(path), wanted.at(path)});
+    if (index.of(path) == Index::kConflict) {
+      for (const fs::path it : index.open.at(path)) note.files.back().conflict.push_back({it});
+    }
     // What is there has to go first: the same with the mode 0, and without a stage.
     changes.append("0 ").append(id_of(stages.front())).append("\t" + path) += '\0';
     for (const std::string& it : stages) changes.append(it) += '\0';
@@ -86,21 +96,6 @@ void stage(const Index& index, const Staged& wanted, const fs::path& undo) {
   write_json_file(undo / kStagingNotes, notes, {kOwnerOnly});
   git_bytes(index.top, {"update-index", "-z", "--index-info"},
             {.changes = true, .input = std::move(changes)});
-}
-
-// In a sparse checkout git no longer knows that it was to leave a file out once somebody has
-// written it, and takes it for deleted when it is gone.
-void leave_out_again(const Index& index, const EditsOfFiles& files) {
-  const auto left_out = sparse_files(index.top, index.head);
-  if (left_out.empty()) return;
-  std::string marked;
-  const std::string deleted = git_bytes(index.top, {"ls-files", "-z", "--deleted"});
-  for (const std::string_view path : split_records(deleted)) {
-    if (files.contains(path) && left_out.contains(path)) marked.append(path) += '\0';
-  }
-  if (marked.empty()) return;
-  git_bytes(index.top, {"update-index", "-z", "--skip-worktree", "--stdin"},
-            {.changes = true, .input = std::move(marked)});
 }
 
 // A file as it is staged. Its permissions are those that the last edit has left, if git can't tell
@@ -167,7 +162,7 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
     }
   }
   stage(index, before, undo);
-  leave_out_again(index, edits);  // the files that go may be such
+  leave_out_again(index.top, index.head, [&](auto path) { return edits.contains(path); });
   return unclear;
 }
 
@@ -175,16 +170,16 @@ void exchange_staged(const fs::path& undo, const fs::path& other, const std::set
   const auto notes = read_json_file<StagingNotes>(undo / kStagingNotes);
   if (!notes) return;
   for (const StagingNote& then : notes->trees) {
-    attempt("changes", "What was staged isn't so again", [&] {
-      const Index index(then.top);
-      if (index.head != then.head) return;  // it would take back what has come
-      Staged wanted;
-      for (const auto& [path, before, left] : then.files) {
-        const bool is_still_so = index.of(path.native()) == left && !stay.contains(then.top / path);
-        if (is_still_so) wanted.emplace(path, before);
-      }
-      stage(index, wanted, other);
-    });
+    Index index(then.top);
+    if (index.head != then.head) continue;  // it would take back what has come
+    Staged wanted;
+    for (const auto& [path, before, left, conflict] : then.files) {
+      const bool is_still_so = index.of(path.native()) == left && !stay.contains(then.top / path);
+      if (!is_still_so) continue;
+      wanted.emplace(path, before);
+      for (const fs::path& it : conflict) index.settled[path].push_back(it);
+    }
+    stage(index, wanted, other);
   }
 }
 

@@ -1,17 +1,17 @@
-#include "changes/review/staged_then.h"
-
 #include <algorithm>
 #include <map>
 #include <optional>
 #include <utility>
 
 #include "base/files/change_time.h"
+#include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
+#include "changes/review/staged.h"
 
 namespace brask {
 
@@ -19,21 +19,23 @@ namespace fs = std::filesystem;
 
 namespace {
 
-FilePaths named_by_git(const fs::path& top, std::vector<std::string> command) {
-  const std::string names = git_bytes(top, std::move(command));
+// Those that aren't as the index has them.
+FilePaths changed_files(const fs::path& top) {
+  const std::string names =
+      git_bytes(top, {"ls-files", "-z", "--modified", "--others", "--exclude-standard"});
   const auto paths = split_records(names);
   return {paths.begin(), paths.end()};
 }
 
-// Gives the project's git those texts that it has forgotten. The index stays as it is.
+// The project's git may have forgotten these texts. The index stays as it is.
 void give_back_texts(const Index& index, const std::string& store, const Staged& wanted) {
-  std::string all, stream;
+  std::vector<std::string> ids;
   for (const auto& [path, entry] : wanted) {
-    if (has_text(entry)) all.append(id_of(entry)) += '\n';
+    if (has_text(entry)) ids.emplace_back(id_of(entry));
   }
-  const auto ids = forgotten(index.top, all);
   if (ids.empty()) return;
-  const Blobs texts(store, {ids.begin(), ids.end()});
+  std::string stream;
+  const Blobs texts(store, ids);
   for (const auto& text : texts.texts()) {
     if (text) add_data(stream += "blob\n", *text);
   }
@@ -134,10 +136,12 @@ struct Past {
 StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
                        const std::vector<Stager>& stagers, EditsOfFiles& edits) {
   StagedThen then;
-  if (moments.empty()) return then;
+  if (moments.empty() || moments.front().index_of() != index.top) return then;
   Past past{index, moments, stagers};
   past.look();
   const CheckpointSnapshot& first = moments.front();
+  // Git takes the second one for the only parent of the first, so it tells of all in between.
+  const std::string since = first.git_head ? index.head + " " + *first.git_head : "";
   std::optional<FilePaths> committed, changed;
   for (const std::string& path : past.paths) {
     const std::string now = index.of(path);
@@ -148,15 +152,9 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
     if (before.entry == now) continue;
     if (now == Index::kConflict && gone == edits.end()) continue;  // isn't settled
     if (now.empty()) {
-      if (!committed && first.git_head && first.git_head != index.head) {
-        committed = named_by_git(index.top, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
-                                             *first.git_head, index.head, "--"});
-      }
-      if (committed && committed->contains(path)) continue;  // no commit goes back
-      if (!changed) {
-        changed = named_by_git(index.top,
-                               {"ls-files", "-z", "--modified", "--others", "--exclude-standard"});
-      }
+      if (!committed) committed = files_in_commits(index.top, since);
+      if (committed->contains(path)) continue;  // no commit goes back
+      if (!changed) changed = changed_files(index.top);
       // What the file hasn't got any more is put away since, as by "git stash".
       const bool has_it =
           has_text(before.entry)

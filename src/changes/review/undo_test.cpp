@@ -113,6 +113,27 @@ TEST(Undos, StageAgainWhatHeHasNotStagedSince) {
   }
 }
 
+// Else the next commit has its marks.
+TEST(Undos, BringBackAConflict) {
+  const TestRepository work;
+  const TemporaryDirectory undo, next;
+  const auto save = [&](const char* text) { work.write("f", text); };
+  save("1");
+  work.commit();
+  save("2");
+  work.git({"stash"});
+  save("3");
+  work.commit();
+  EXPECT_ANY_THROW(work.git({"stash", "pop"}));
+  const std::string before = work.git({"ls-files", "-s"});
+  unstage(Index(work.path()), {}, {{"f", ""}}, undo.path());
+  EXPECT_EQ(work.git({"diff", "--cached"}), "");
+  exchange_staged(undo.path(), next.path(), {});
+  EXPECT_EQ(work.git({"ls-files", "-s"}), before);
+  exchange_staged(next.path(), undo.path(), {});
+  EXPECT_EQ(work.git({"diff", "--cached"}), "");
+}
+
 // What goes back may have been one line of several that he has corrected since.
 TEST(Undos, BringBackAllButTheLinesThatAreHisByNow) {
   const TemporaryDirectory work, files;

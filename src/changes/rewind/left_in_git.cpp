@@ -11,7 +11,6 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
-#include "changes/review/staged_then.h"
 
 namespace brask {
 
@@ -43,6 +42,7 @@ std::vector<Stager> stagers_beside(const RetiredWork& work) {
 // What went of these files, if anything was ever staged of them.
 EditsOfFiles taken_back(const RetiredWork& work, const std::vector<std::string>& files) {
   EditsOfFiles taken;
+  if (work.moments.empty()) return taken;
   for (const std::string& path : files) taken[path];
   FilePaths staged;
   for (const CheckpointSnapshot& moment : work.moments) {
@@ -110,15 +110,8 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 const std::map<fs::path, FileState>& stood,
                 std::map<std::string, std::string>& left, const fs::path& undo) {
   const auto& moments = work.moments.empty() ? work.staged : work.moments;
-  fs::path known;  // the tree that these tell of
   std::map<fs::path, EditsOfFiles> trees;
-  if (!work.moments.empty()) {
-    known = work.workspace;
-    trees[known] = taken_back(work, files);
-  } else if (!work.staged.empty()) {
-    known = work.staged.front().tree;
-    trees[known];
-  }
+  if (!moments.empty()) trees[moments.front().index_of()] = taken_back(work, files);
   for (const auto& [place, then] : stood) {
     const fs::path top = top_of(place), path = place.lexically_relative(top);
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};
@@ -126,8 +119,7 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
   std::set<std::string> unclear;
   for (auto& [top, edits] : trees) {
     const Index index(top);
-    StagedThen then;
-    if (top == known) then = staged_then(index, moments, stagers_beside(work), edits);
+    StagedThen then = staged_then(index, moments, stagers_beside(work), edits);
     unclear.merge(then.unclear);
     unclear.merge(unstage(index, edits, std::move(then.files), undo));
   }

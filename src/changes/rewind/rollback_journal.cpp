@@ -26,6 +26,7 @@
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "changes/checkpoints/on_disk.h"
@@ -127,10 +128,6 @@ std::optional<struct stat> status_of(const fs::path& path) {
   if (::lstat(path.c_str(), &status) == 0) return status;
   if (errno == ENOENT || errno == ENOTDIR || errno == ELOOP) return std::nullopt;
   throw failure("inspect", path, errno);
-}
-bool folder_at(const fs::path& path) {
-  const auto status = status_of(path);
-  return status && S_ISDIR(status->st_mode);
 }
 
 void rename_file(const fs::path& from, const fs::path& to, const char* what,
@@ -260,7 +257,7 @@ void give_back(const fs::path& aside, const fs::path& path) {
   try {
     rename_to_new(aside, path);
   } catch (const std::system_error& error) {
-    if (error.code() != std::errc::file_exists || folder_at(aside)) {
+    if (error.code() != std::errc::file_exists || is_folder(aside)) {
       throw failure("restore", path, error.code().value());
     }
     remove_aside(aside);
@@ -469,9 +466,9 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     }
     // A file and a directory don't take each other's place. A directory that has files by now
     // has something that nobody has told us of.
-    if (folder_at(path)) {
+    if (is_folder(path)) {
       if (!remove_folders(path)) throw failure("restore", path, ENOTEMPTY);
-    } else if (folder_at(old)) {
+    } else if (is_folder(old)) {
       remove_file(path);
     }
     if (const auto here = status_of(path); here && !can_belong_to(*here, fresh(index))) {
@@ -583,7 +580,8 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
   } else {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
     const fs::path undo = undos_.directory_of(journal.session_id, journal.undo_id);
-    exchange_staged(undo, undo / "again", {});
+    attempt("changes", "What was staged isn't so again",
+            [&] { exchange_staged(undo, undo / "again", {}); });
     user_writes_.forget_half(journal.users_files(), change_time(pending));
     undos_.forget(journal.session_id, journal.undo_id);
   }
@@ -632,12 +630,8 @@ void RollbackJournals::settle(const std::string& session_id) const {
     std::optional<RollbackJournal> journal;
     attempt<Failure>("changes", "", [&] { journal = read_journal(file); });
     if (!journal || journal->session_id != session_id) continue;
-    try {
-      settle_alone(*journal);
-    } catch (const std::exception& error) {
-      throw Failure("A previous rollback requires recovery; reopen the daemon before retrying: " +
-                    std::string(error.what()));
-    }
+    or_say("A previous rollback requires recovery; reopen the daemon before retrying",
+           [&] { settle_alone(*journal); });
   }
 }
 
@@ -663,11 +657,7 @@ void RollbackJournals::recover(const fs::path& file) const {
 void RollbackJournals::recover() const {
   attempt<Failure>("changes", "", [&] {
     for (const fs::path& file : list()) {
-      try {
-        recover(file);
-      } catch (const std::exception& error) {
-        log_warning("changes", "Cannot recover " + file.string() + ": " + error.what());
-      }
+      attempt("changes", "Cannot recover " + file.string(), [&] { recover(file); });
     }
   });
 }

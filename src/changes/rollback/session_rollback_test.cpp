@@ -1279,9 +1279,20 @@ TEST_P(WithoutCheckpoints, StagesWhatHeHadStaged) {
       EXPECT_THROW(go_back(), Failure);
       fs::remove(work / ".git/index.lock");
       EXPECT_EQ(look(), staged);
-      go_back();
+      const std::string undo_id(go_back()["undoSnapshotId"].text().value());
+      EXPECT_EQ(look(), before);
+      // The same holds for the way back, which can be gone once more.
+      const auto undo = [&] {
+        return rewind(undo_id, RewindWorkspaceScope::conversation_and_workspace);
+      };
+      work.write(".git/index.lock", "");
+      EXPECT_EQ(undo()["unrestoredFiles"], JsonArray{"git index"});
+      fs::remove(work / ".git/index.lock");
+      undo();
+      EXPECT_EQ(look(), staged);
+      continue;
     }
-    EXPECT_EQ(look(), before) << turn;
+    EXPECT_EQ(look(), before);
   }
 }
 

@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,10 +31,6 @@ using Staged = std::map<std::string, std::string, std::less<>>;
 std::string_view id_of(std::string_view entry);
 bool has_text(std::string_view entry);
 
-// Which of these texts the project's git has no more. The ids stand on lines of their own.
-std::set<std::string, std::less<>> forgotten(const std::filesystem::path& top,
-                                             const std::string& ids);
-
 // Throws Failure.
 struct Index {
   explicit Index(std::filesystem::path tree);
@@ -47,8 +42,9 @@ struct Index {
   std::filesystem::path top;
   std::string head;          // the current commit, or a tree without files before the first one
   Staged staged, committed;  // of the files that differ, and of those that were in conflict
-  // The conflicts that somebody has settled, as git lists them, until they are committed.
-  std::map<std::string, std::vector<std::string>, std::less<>> settled = {};
+  // The conflicts that nobody has settled, as git lists them; and those that somebody has, until
+  // they are committed.
+  std::map<std::string, std::vector<std::string>, std::less<>> open = {}, settled = {};
 };
 
 }  // namespace brask

@@ -1,4 +1,4 @@
-#include "base/git/staged_files.h"
+#include "changes/checkpoints/staged_files.h"
 
 #include <algorithm>
 
@@ -18,17 +18,6 @@ std::string_view id_of(std::string_view entry) {
 }
 
 bool has_text(std::string_view entry) { return entry.starts_with("10") || entry.starts_with("12"); }
-
-std::set<std::string, std::less<>> forgotten(const fs::path& top, const std::string& ids) {
-  std::set<std::string, std::less<>> missing;
-  if (ids.empty()) return missing;
-  const std::string known = git_bytes(top, {"cat-file", "--batch-check"}, {.input = ids});
-  for (std::string_view line : split_lines(known)) {
-    const std::string_view id = take_until(' ', line);
-    if (line == "missing") missing.emplace(id);
-  }
-  return missing;
-}
 
 std::string empty_tree(const fs::path& top) {
   return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));
@@ -59,12 +48,13 @@ Index::Index(fs::path tree) : top(std::move(tree)) {
   }
   const bool is_merging = !git->under_way().empty();
   if (!is_merging && staged.empty()) return;
-  const std::string conflicts = git_bytes(top, {"ls-files", "--resolve-undo", "-z"});
+  const std::string conflicts = git_bytes(top, {"ls-files", "--unmerged", "--resolve-undo", "-z"});
   const std::string none = std::string(RawChange::kNone) + " " + std::string(head.size(), '0');
   for (const std::string_view it : split_records(conflicts)) {
     const std::size_t tab = it.find('\t');
     const std::string path(it.substr(tab + 1)), stage(it.substr(0, tab));
-    if (!is_merging && !staged.contains(path)) continue;
+    if (of(path) == kConflict) open[path].emplace_back(it);
+    if (of(path) == kConflict || (!is_merging && !staged.contains(path))) continue;
     settled[path].emplace_back(it);
     // With what the current commit has, which is our side, it doesn't differ from that.
     std::string& ours = committed.try_emplace(path, none).first->second;

@@ -154,12 +154,12 @@ const TurnStep* tool_behind(const TurnStep& left, const TurnSteps& own) {
 // What a command of the session has left in a file, or whoever was at work beside it; and what
 // another tool has that may have begun before anybody looked. Null for other edits, and where no
 // step is known: a tool may have left several files at the same moment, and they may have other
-// names now. What a command has removed comes back all the same.
+// names now.
 const TurnStep* left_by_command(const OperationRecord& edit, const OpenReview& review,
                                 const std::vector<TurnSteps>& all) {
   const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
   const TurnStep* found = nullptr;
-  if (!edit.after.existed || own == all.end()) return found;
+  if (own == all.end()) return found;
   for (const TurnStep& it : own->steps) {
     if (!it.file_path || it.ended_at_ms != edit.time_ms()) continue;
     if (!found || review.is_same_file(*it.file_path, edit.file_path)) found = &it;
@@ -194,7 +194,8 @@ std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
     const TurnStep* const left = machine ? nullptr : left_by_command(*it, review, all.steps);
-    if (left && may_be_of_others(*left, it->session_id, review, all.steps)) {
+    // What a command has removed comes back all the same.
+    if (left && it->after.existed && may_be_of_others(*left, it->session_id, review, all.steps)) {
       file.is_unclear = true;
       continue;
     }
@@ -591,6 +592,8 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
       say("File '{}' is back, but for what a command may have written there beside others");
     }
     rejected.has_whole |= rejected.remarks.size() == said;
+    rejected.is_missing |=
+        !file.present.exists && !file.wanted.exists && file.edits.back().after.exists;
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
   std::vector<ToolSpan> tools;
@@ -670,6 +673,10 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
   // It may be back in one place, and stay in another to which it was moved.
   if (rejected.files.empty() && !rejected.left.empty()) throw Failure(rejected.left.front());
   std::ranges::copy(rejected.left, std::back_inserter(rejected.remarks));
+  if (rejected.is_missing) {
+    rejected.remarks.push_back(fill_in(
+        "File '{}' isn't there any more. If it was moved, it still has the changes", named));
+  }
   if (!rejected.files.empty()) rejected.files = {named};
   review.save_and_clean();
   return rejected;

@@ -12,6 +12,7 @@
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
+#include "base/files/empty_folders.h"
 #include "base/files/file_digest.h"
 #include "base/files/file_lock.h"
 #include "base/files/is_within.h"
@@ -228,25 +229,6 @@ bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
     return true;
   } catch (const FileConflict&) {
     return false;
-  }
-}
-
-bool remove_folders(const fs::path& folder) {
-  std::vector<fs::path> folders = {folder};
-  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-    if (!is_folder(entry.path())) return false;
-    folders.push_back(entry.path());
-  }
-  for (auto it = folders.rbegin(); it != folders.rend(); ++it) {
-    if (::rmdir(it->c_str()) != 0) return false;
-  }
-  return true;
-}
-
-void remove_empty_folders(const fs::path& root, fs::path folder) {
-  if (!root.is_absolute()) return;
-  while (folder != root && is_within(folder, root) && ::rmdir(folder.c_str()) == 0) {
-    folder = folder.parent_path();
   }
 }
 

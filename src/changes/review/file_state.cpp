@@ -263,6 +263,11 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
       now.mode = mode;
       continue;
     }
+    const bool is_text = now.content && before.content;
+    // Somebody has brought back what was removed, and gone on.
+    if (!after.exists && is_text && now.content->find(*before.content) != std::string::npos) {
+      continue;
+    }
     if (!now.content || !after.content || (before.exists && !before.content)) return std::nullopt;
     // Of a new file there is left what others have written there.
     auto merged = merge_lines(*now.content, *after.content, before.content.value_or(""));

@@ -1006,6 +1006,17 @@ TEST_F(WritingTest, TakesNoNewFileOfAnotherChatForAMovedOne) {
   EXPECT_EQ(text("x/f") + text("y/f"), "1\n2\n3\n4\n" + theirs);
 }
 
+TEST_F(WritingTest, LeavesAFileThatHeHasBroughtBack) {
+  leave("f", "1\n");
+  {
+    const auto watch = begin("Delete");
+    watch->name("f");
+    fs::remove(root / "f");
+  }
+  write("f", "0\n1\n2\n");
+  EXPECT_EQ(reject("f"), "0\n1\n2\n");
+}
+
 // An editor has written it anew, so nobody knows it under its new name.
 TEST_F(WritingTest, SaysThatANewFileIsGone) {
   const auto watch = begin("Write");

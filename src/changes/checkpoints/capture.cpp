@@ -459,11 +459,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     };
     add(untold, unchanged.join());
     add(untold, hidden);
-    add(ignored, shown(status.ignored));
+    add(ignored, status.ignored);
     std::uintmax_t room = limits.ignored_files;
     for (const auto& it : ignored) {
       if (it.first > room || !is_for_checkpoints(it.second)) continue;
-      room -= it.first;
+      room -= std::min(room, it.first + 10'000);  // each has a record of its own
       untold.insert(it);
     }
     for (const auto& [size, path] : untold) {
@@ -473,7 +473,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
           is_behind_link(workspace, path)) {
         continue;
       }
-      if (capture.add({.path = path, .untracked = true})) std::erase(status.ignored, path);
+      const bool is_kept = capture.add({.path = path, .untracked = true});
+      if (is_kept) std::erase(status.ignored, path);
+      if (!is_kept && ignored.contains({size, path})) now.omissions.pop_back();  // they tell of it
     }
     const bool is_same = last && capture.is_in(*last);
     if (is_same && keeps_last) return *last;

@@ -157,11 +157,14 @@ TEST(CaptureWorkspace, KeepsWhatIsLittleAndDearBeforeLargeFiles) {
   work.git({"update-index", "--assume-unchanged", "settings"});
   for (const char* file : {"settings", ".env", "build/a"}) work.write(file, "his own");
   work.write("test.log", std::string(3 << 20, 'x'));
+  work.write("short.log", std::string(100, 'x'));
   const auto some = capture_workspace(work.path(), data.path(), "s", "1-before",
                                       {.all_files = 150, .ignored_files = 2 << 20});
   std::set<std::string> names;
   for (const CheckpointFileRecord& it : some.files) names.insert(it.path);
   EXPECT_EQ(names, (std::set<std::string>{".env", "a.nb", "settings"}));
+  ASSERT_EQ(some.omissions.size(), 1);  // nobody expects what git ignores
+  EXPECT_EQ(some.omissions[0].path, "b.nb");
 }
 
 TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {

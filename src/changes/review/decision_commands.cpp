@@ -13,13 +13,12 @@ void tell_his(const Rejected& rejected, Json& answer) {
   if (!all.empty()) answer.set("perhapsYours", JsonArray(all.begin(), all.end()));
 }
 
-Json done(const char* message) { return {{"success", true}, {"message", message}}; }
 // What was rejected comes back by "rewind_session_to_turn".
-Json done(const char* message, const Rejected& rejected) {
+Json done(const char* message, const Rejected& rejected = {}) {
   std::vector<std::string> told = {message};
   told.insert(told.end(), rejected.remarks.begin(), rejected.remarks.end());
-  Json answer{
-      {"success", true}, {"message", joined(told, "\n")}, {"undoSnapshotId", rejected.undo_id}};
+  Json answer{{"success", true}, {"message", joined(told, "\n")}};
+  if (!rejected.undo_id.empty()) answer.set("undoSnapshotId", rejected.undo_id);
   tell_his(rejected, answer);
   return answer;
 }

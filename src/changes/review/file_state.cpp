@@ -12,6 +12,7 @@
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
+#include "base/files/empty_folders.h"
 #include "base/files/file_digest.h"
 #include "base/files/file_lock.h"
 #include "base/files/is_within.h"
@@ -225,25 +226,6 @@ bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
   }
 }
 
-bool remove_folders(const fs::path& folder) {
-  std::vector<fs::path> folders = {folder};
-  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-    if (!is_folder(entry.path())) return false;
-    folders.push_back(entry.path());
-  }
-  for (auto it = folders.rbegin(); it != folders.rend(); ++it) {
-    if (::rmdir(it->c_str()) != 0) return false;
-  }
-  return true;
-}
-
-void remove_empty_folders(const fs::path& root, fs::path folder) {
-  if (!root.is_absolute()) return;
-  while (folder != root && is_within(folder, root) && ::rmdir(folder.c_str()) == 0) {
-    folder = folder.parent_path();
-  }
-}
-
 bool has_marks(std::string_view text) {
   const std::size_t begin = text.starts_with("<<<<<<< ") ? 0 : text.find("\n<<<<<<< ");
   return begin != text.npos && text.find("\n>>>>>>> ", begin) != text.npos;
@@ -273,6 +255,11 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
       const auto mode = now.exists && !now.link ? now.mode : before.mode;
       now = before;
       now.mode = mode;
+      continue;
+    }
+    const bool is_text = now.content && before.content;
+    // Somebody has brought back what was removed, and gone on.
+    if (!after.exists && is_text && now.content->find(*before.content) != std::string::npos) {
       continue;
     }
     if (!now.content || !after.content || (before.exists && !before.content)) return std::nullopt;

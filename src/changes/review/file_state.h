@@ -72,12 +72,6 @@ void put_each(auto& files, const RemoteHost* machine, const auto& comes, const a
   each_in_parallel(machine ? 1 : tasks_for(come.size()), come, action);
 }
 
-// Removes a folder that has nothing but folders. False when it has any file.
-bool remove_folders(const std::filesystem::path& folder);
-// Removes a folder, and those around it below `root`, if they are empty. As in git, a folder is
-// there as long as it has files.
-void remove_empty_folders(const std::filesystem::path& root, std::filesystem::path folder);
-
 // Whether a text has the marks that git leaves around lines in conflict.
 bool has_marks(std::string_view text);
 

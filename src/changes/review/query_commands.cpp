@@ -3,6 +3,7 @@
 #include <functional>
 #include <set>
 
+#include "base/files/directory_size.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
 #include "base/time/rfc3339.h"

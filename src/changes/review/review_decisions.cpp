@@ -147,45 +147,42 @@ struct Rejection {
 };
 
 // The tool that has left that, and hasn't told exactly what it did. Null where there was none.
-const TurnStep* tool_behind(const TurnStep& left, const TurnSteps& own) {
-  const auto tool = std::ranges::find_if(own.steps, [&](const TurnStep& it) {
+const TurnStep* tool_behind(const TurnStep& left, const Rejection& all) {
+  const auto tool = std::ranges::find_if(all.noted.steps, [&](const TurnStep& it) {
     return !it.file_path && left.was_left_by_tool(it.begun_at_ms, it.end());
   });
-  return tool == own.steps.end() ? nullptr : &*tool;
+  return tool == all.noted.steps.end() ? nullptr : &*tool;
 }
 
 // What a command of the session has left in a file, or whoever was at work beside it; and what
 // another tool has that may have begun before anybody looked. Null for other edits, and where no
 // step is known: a tool may have left several files at the same moment, and they may have other
-// names now. What a command has removed comes back all the same.
-const TurnStep* left_by_command(const OperationRecord& edit, const OpenReview& review,
-                                const std::vector<TurnSteps>& all) {
-  const auto own = std::ranges::find(all, edit.session_id, &TurnSteps::session_id);
+// names now.
+const TurnStep* left_by_command(const OperationRecord& edit, const Rejection& all) {
   const TurnStep* found = nullptr;
-  if (!edit.after.existed || own == all.end()) return found;
-  for (const TurnStep& it : own->steps) {
+  for (const TurnStep& it : all.noted.steps) {
     if (!it.file_path || it.ended_at_ms != edit.time_ms()) continue;
-    if (!found || review.is_same_file(*it.file_path, edit.file_path)) found = &it;
+    if (!found || all.review.is_same_file(*it.file_path, edit.file_path)) found = &it;
   }
   if (!found || may_change_unseen(effect_of(edit.tool_name))) return found;
-  const TurnStep* const tool = tool_behind(*found, *own);
+  const TurnStep* const tool = tool_behind(*found, all);
   return tool && tool->is_late ? found : nullptr;
 }
 
 // Whether somebody else may have had a part in that: he was at work there meanwhile.
-bool may_be_of_others(const TurnStep& left, const std::string& session_id, const OpenReview& review,
-                      const std::vector<TurnSteps>& all) {
-  const auto own = std::ranges::find(all, session_id, &TurnSteps::session_id);
-  const TurnStep* const command = tool_behind(left, *own);
+bool may_be_of_others(const TurnStep& left, const Rejection& all) {
+  const TurnStep* const command = tool_behind(left, all);
   if (!command) return false;
-  const fs::path then = review.place_of(*left.file_path), real = without_links(then);
+  const fs::path then = all.review.place_of(*left.file_path), real = without_links(then);
   const std::uint64_t begin = command->begun_at_ms, end = left.begun_at_ms;
-  return !review.steps_of_others(all, session_id, then, begin, end).empty() ||
-         std::ranges::any_of(all, [&](const TurnSteps& others) {
-           return &others != &*own && std::ranges::any_of(others.steps, [&](const TurnStep& it) {
-             return it.may_have_written(real, begin, end);
-           });
-         });
+  const auto may_have_written = [&](const TurnStep& it) {
+    return AtWork{it.begun_at_ms, it.end(), it.directory.value_or("")}.on(real, begin, end) &&
+           (!it.file_path || *it.file_path == real || all.review.is_same_file(*it.file_path, then));
+  };
+  return std::ranges::any_of(all.steps, [&](const TurnSteps& others) {
+    return others.session_id != all.session.session_id &&
+           std::ranges::any_of(others.steps, may_have_written);
+  });
 }
 
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
@@ -196,8 +193,9 @@ std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
   const std::string& root = review.index().workspace_path;
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
-    const TurnStep* const left = machine ? nullptr : left_by_command(*it, review, all.steps);
-    if (left && may_be_of_others(*left, it->session_id, review, all.steps)) {
+    const TurnStep* const left = machine ? nullptr : left_by_command(*it, all);
+    // What a command has removed comes back all the same.
+    if (left && it->after.existed && may_be_of_others(*left, all)) {
       file.is_unclear = true;
       continue;
     }
@@ -572,11 +570,10 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     if (!it.stays.empty()) rejected.left.push_back(it.stays);
   }
   std::erase_if(files, [](const auto& it) { return !it.second.stays.empty(); });
-  for (const auto& [place, it] : files) rejected.files.push_back(it.path);
-  std::ranges::sort(rejected.files);
   if (!files.empty()) rejected.undo_id = all.scope.id;
   std::vector<ChangeBeside> beside;
   for (const auto& [place, file] : files) {
+    rejected.files.push_back(file.path);
     const std::size_t said = rejected.remarks.size();
     const auto say = [&](const char* what) {
       rejected.remarks.push_back(fill_in(what, without_links(place).string()));
@@ -589,8 +586,11 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
       say("File '{}' is back, but for what a command may have written there beside others");
     }
     rejected.has_whole |= rejected.remarks.size() == said;
+    rejected.is_missing |=
+        !file.present.exists && !file.wanted.exists && file.edits.back().after.exists;
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
+  std::ranges::sort(rejected.files);
   std::vector<ToolSpan> tools;
   for (const TurnStep& it : all.noted.steps) {
     if (!it.file_path) tools.push_back(it.span());
@@ -668,6 +668,10 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
   // It may be back in one place, and stay in another to which it was moved.
   if (rejected.files.empty() && !rejected.left.empty()) throw Failure(rejected.left.front());
   std::ranges::copy(rejected.left, std::back_inserter(rejected.remarks));
+  if (rejected.is_missing) {
+    rejected.remarks.push_back(fill_in(
+        "File '{}' isn't there any more. If it was moved, it still has the changes", named));
+  }
   if (!rejected.files.empty()) rejected.files = {named};
   review.save_and_clean();
   return rejected;

@@ -37,6 +37,7 @@ struct Rejected {
   // What else the user has to hear, such as of files that went back and may still have what
   // commands of the session have written.
   std::vector<std::string> remarks = {};
+  bool is_missing = false;  // a new file that somebody has removed since, or moved
   // Of the files, by their paths in the workspace, those that he may have written as well.
   std::vector<std::string> perhaps_his = {};
 };

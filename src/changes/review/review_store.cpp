@@ -540,14 +540,14 @@ std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
 
 std::vector<TurnStep> OpenReview::steps_of_others(const std::vector<TurnSteps>& all,
                                                   const std::string& session_id,
-                                                  const fs::path& place, std::uint64_t from,
-                                                  std::uint64_t to) const {
+                                                  const fs::path& place,
+                                                  std::uint64_t since) const {
   const fs::path real = without_links(place);
   std::vector<TurnStep> theirs;
   for (const TurnSteps& session : all) {
     if (session.session_id == session_id) continue;
     std::ranges::copy_if(session.steps, std::back_inserter(theirs), [&](const TurnStep& it) {
-      return it.file_path && AtWork{it.begun_at_ms, it.end()}.on({}, from, to) &&
+      return it.file_path && since <= it.end() + kClockTick &&
              (real == *it.file_path || is_same_file(*it.file_path, place));
     });
   }
@@ -589,20 +589,6 @@ FileState OpenReview::state(const RecordedState& state) const {
 
 std::string OpenReview::text(const RecordedState& state) const {
   return legible(this->state(state).content.value_or("")).value_or("");
-}
-
-std::uint64_t directory_size(const fs::path& directory) {
-  std::uint64_t size = 0;
-  std::error_code error;
-  const auto options = fs::directory_options::skip_permission_denied;
-  for (fs::recursive_directory_iterator entry(directory, options, error), end;
-       !error && entry != end; entry.increment(error)) {
-    std::error_code ignored;
-    if (!fs::is_regular_file(entry->symlink_status(ignored))) continue;
-    const auto bytes = entry->file_size(ignored);
-    if (!ignored) size += bytes;
-  }
-  return size;
 }
 
 }  // namespace brask

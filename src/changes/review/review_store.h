@@ -8,7 +8,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -186,11 +185,11 @@ class OpenReview {
   // What sessions have done in the workspace since that moment, and the user anywhere. His steps
   // are of no session.
   std::vector<TurnSteps> steps_since(std::uint64_t moment) const;
-  // What others than the session have on record of a file between these times, by their steps.
-  std::vector<TurnStep> steps_of_others(
-      const std::vector<TurnSteps>& all, const std::string& session_id,
-      const std::filesystem::path& place, std::uint64_t from,
-      std::uint64_t to = std::numeric_limits<std::uint64_t>::max() / 2) const;
+  // What others than the session have on record of a file since that moment, by their steps.
+  std::vector<TurnStep> steps_of_others(const std::vector<TurnSteps>& all,
+                                        const std::string& session_id,
+                                        const std::filesystem::path& place,
+                                        std::uint64_t since) const;
 
   // Keeps what a file holds, each content once.
   RecordedState keep(const FileState& state);
@@ -233,9 +232,5 @@ class OpenReview {
   std::set<std::string> unsaved_;  // sessions
   bool is_index_unsaved_ = false;
 };
-
-// How many bytes all files below a directory hold, links left out. What can't be read is passed
-// over.
-std::uint64_t directory_size(const std::filesystem::path& directory);
 
 }  // namespace brask

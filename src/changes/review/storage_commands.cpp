@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/files/directory_size.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"

@@ -90,11 +90,6 @@ struct TurnStep {
   }
   // Whether somebody has staged or committed the file as it is.
   bool is_claim() const { return after == before && !after.empty(); }
-  // Whether it may have written a file between these times without a word. The path has no links.
-  bool may_have_written(const std::filesystem::path& file, std::uint64_t from,
-                        std::uint64_t to) const {
-    return !file_path && AtWork{begun_at_ms, end(), directory.value_or("")}.on(file, from, to);
-  }
 
   static void fields(auto& f, auto& it) {
     f("turn_id", it.turn_id);

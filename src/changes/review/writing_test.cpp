@@ -460,7 +460,7 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
 // He corrects a file of the agent's while its tests run, and a formatter goes over it at their end.
 // And an agent that nobody asks writes over what he has saved a moment before.
 TEST_F(WritingTest, NamesWhatHeMayHaveSavedBeforeATool) {
-  for (const char* file : {"corrected", "left"}) {
+  for (const char* file : {"corrected", "removed", "left"}) {
     leave(file, "1  \n");
     const auto watch = begin("Edit");
     watch->name(file);
@@ -469,10 +469,11 @@ TEST_F(WritingTest, NamesWhatHeMayHaveSavedBeforeATool) {
   {
     const auto command = begin("ExecCommand");
     sleep_for(std::chrono::milliseconds(300));
-    write("corrected", "1  \n2, he says  \n");
+    for (const char* file : {"corrected", "removed"}) write(file, "1  \n2, he says  \n");
     sleep_for(std::chrono::milliseconds(1200));
     write("corrected", "1\n2, he says\n");
     write("left", "1\n2\n");
+    fs::remove(root / "removed");
   }
   beginning["late"] = "1\n";
   const std::uint64_t begun = change_time_from_now();
@@ -481,7 +482,7 @@ TEST_F(WritingTest, NamesWhatHeMayHaveSavedBeforeATool) {
   begin("Write", "s", begun)->name("late");
   OpenReview review = reviews.open(scope);
   EXPECT_THAT(reject_session(review, "s", false).perhaps_his,
-              testing::UnorderedElementsAre("corrected", "late"));
+              testing::UnorderedElementsAre("corrected", "late", "removed"));
 }
 
 // He types in the project's terminal while a command of the agent runs. His own command may last
@@ -1004,6 +1005,27 @@ TEST_F(WritingTest, TakesNoNewFileOfAnotherChatForAMovedOne) {
   OpenReview review = reviews.open(scope);
   reject_session(review, "s", false);
   EXPECT_EQ(text("x/f") + text("y/f"), "1\n2\n3\n4\n" + theirs);
+}
+
+TEST_F(WritingTest, LeavesAFileThatHeHasBroughtBack) {
+  leave("f", "1\n");
+  {
+    const auto watch = begin("Delete");
+    watch->name("f");
+    fs::remove(root / "f");
+  }
+  write("f", "0\n1\n2\n");
+  EXPECT_EQ(reject("f"), "0\n1\n2\n");
+}
+
+// An editor has written it anew, so nobody knows it under its new name.
+TEST_F(WritingTest, SaysThatANewFileIsGone) {
+  const auto watch = begin("Write");
+  watch->name("new");
+  write("new", "1");
+  watch->end();
+  in_shell("cat new > newer; rm new");
+  EXPECT_EQ(reject("new"), "noneand says so");
 }
 
 // An agent makes the same edit in several folders, and removes one of them.

@@ -16,6 +16,7 @@
 #include "base/async/descriptor.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
+#include "base/files/empty_folders.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"

@@ -195,7 +195,6 @@ class Timeline {
       add(row, {{path, step->before}, tool->begin, tool->begin, step->found_at_ms});
     }
     for (const auto& [step, whose, tool] : steps) {
-      for (const std::uint64_t at : step->written_at_ms) row.past.beside.push_back({path, at});
       const std::uint64_t begin = tool ? tool->begin : step->begun_at_ms;
       // A writer who has died may have left anything.
       const bool is_cut_off = step->ended_at_ms == 0 && whose == Whose::others;
@@ -218,6 +217,7 @@ class Timeline {
       if (!has_begun) add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
       // What a tool has left when it was over may have the doing of others who were at work.
       if (tool) {
+        for (const std::uint64_t at : step->written_at_ms) row.past.beside.push_back({path, at});
         add(row, std::move(left));
         continue;
       }

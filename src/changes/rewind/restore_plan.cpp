@@ -231,6 +231,10 @@ class Planner {
       return true;
     }
     if (differs_from_commit(path, work_.moments.front())) return false;
+    // The turns may have committed some of theirs.
+    bool is_whole = true;
+    const auto committed = file_in_snapshot(as_committed(), work_.workspace / path);
+    if (committed && has_any(*committed, edits_in(past, is_whole)) != false) return false;
     as_committed_.insert(path);
     return true;
   }

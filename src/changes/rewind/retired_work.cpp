@@ -255,11 +255,6 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
   brought = files_in_commits(workspace, std::move(of_commands));
 }
 
-std::optional<std::string> RetiredWork::former_head() const {
-  if (moments.empty() || moments.front().git_head == moments.back().git_head) return std::nullopt;
-  return moments.front().git_head;
-}
-
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
   return std::ranges::any_of(
       unseen, [&](const Span& it) { return begin <= it.end && it.begin <= end + kClockTick; });

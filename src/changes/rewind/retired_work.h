@@ -115,9 +115,6 @@ struct RetiredWork {
                              bool is_in_checkpoint) const;
   // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
   std::optional<std::string> held_at(std::size_t moment, const std::string& path) const;
-
-  // The commit on which the branch stood before, if it stands on another now: no commit goes back.
-  std::optional<std::string> former_head() const;
 };
 
 // What a map has of a file; nothing where it doesn't know the file.

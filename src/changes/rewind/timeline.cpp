@@ -319,12 +319,18 @@ class Timeline {
     all.push_back(std::move(change));
   }
 
-  // What somebody has done at a stretch is one change.
-  static void join(std::vector<PastChange>& changes) {
+  bool is_kept(const FileThen& it) const {
+    return !it.exists() || it.moment || work_.find_kept(it.path, it.text, false);
+  }
+
+  // What somebody has done at a stretch is one change, but for what begins or ends with a text that
+  // nobody has any more.
+  void join(std::vector<PastChange>& changes) const {
     std::vector<PastChange> all;
     for (PastChange& it : changes) {
       if (all.empty() || it.whose == Whose::unclear || all.back().whose != it.whose ||
-          all.back().after.text != it.before.text) {
+          all.back().after.text != it.before.text ||
+          (is_kept(it.before) && !(is_kept(all.back().before) && is_kept(it.after)))) {
         all.push_back(std::move(it));
       } else if (all.back().before.text == it.after.text) {
         all.pop_back();

@@ -833,6 +833,55 @@ TEST_F(RollbackTest, TellsWhatBecomesOfRemovedFiles) {
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"}) << write_json(done);
 }
 
+// Between two edits of the turn a command has merged, or somebody has refused the work of another
+// chat, so that nobody has the text any more which the second edit has found.
+TEST_F(RollbackTest, TakesBackEditsBetweenWhichOthersHaveChangedTheFile) {
+  const auto replace = [&](const char* from, const char* to) {
+    const FileState before = look(work / "part/file");
+    std::string text = *before.content;
+    work.write("part/file", text.replace(text.find(from), 1, to));
+    return FileMutation{"part/file", before, look(work / "part/file")};
+  };
+  const std::string base = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
+  work.write("part/file", base);
+  work.commit();
+  work.git({"switch", "-qc", "theirs"});
+  replace("1", "theirs");
+  work.commit();
+  work.git({"switch", "-q", "main"});
+  work.git({"reflog", "expire", "--expire=now", "--all"});  // it was made elsewhere
+  for (const std::uint32_t turn : {0, 1}) {
+    const bool merges = turn == 1;
+    if (!merges) recorder().record({"other", "t", 1, "Write"}, replace("1", "other"));
+    sleep_for(std::chrono::milliseconds(20));
+    capture(turn, TurnCheckpointBoundary::before_turn);
+    record(turn, replace("5", "first"));
+    {
+      const auto command =
+          recorder(keep_in_turn).watch({id, "t" + std::to_string(turn), turn + 1, "ExecCommand"});
+      if (merges) {
+        work.git({"commit", "-qam", "First"});
+        work.git({"merge", "-q", "theirs", "-m", "Merge"});
+      } else {
+        OpenReview review = open_review();
+        reject_session(review, "other", false);
+        sleep_for(std::chrono::milliseconds(20));
+        replace("7", "command");
+      }
+    }
+    record(turn, replace("9", "second"));
+    capture(turn, TurnCheckpointBoundary::after_turn);
+    save(turn);
+    const Json done =
+        rewind("t" + std::to_string(turn), RewindWorkspaceScope::conversation_and_workspace);
+    const std::string left = read_file(work / "part/file").value();
+    EXPECT_THAT(left, testing::Not(testing::HasSubstr("first"))) << write_json(done);
+    EXPECT_THAT(left, testing::Not(testing::HasSubstr("second"))) << write_json(done);
+    EXPECT_EQ(left.starts_with("theirs"), merges) << left;
+    work.write("part/file", base);
+  }
+}
+
 TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
   const std::string base = "1\n2\n3\n4\n5\n6\n7\n", first = "one\n2\n3\n4\n5\n6\n7\n";
   work.write("part/file", base);

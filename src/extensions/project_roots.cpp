@@ -1,5 +1,6 @@
 #include "extensions/project_roots.h"
 
+#include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/catalog/renamed_projects.h"
@@ -7,7 +8,7 @@
 namespace brask {
 
 std::optional<std::filesystem::path> ProjectRoots::of(const Call& call) const {
-  auto root = call.optional_filled_text("workspacePath", "workspace_path");
+  auto root = path_text(call.optional_text("workspacePath", "workspace_path"));
   const auto id = call.optional_filled_text("workspaceId", "workspace_id");
   if (!root && !id) return std::nullopt;
   if (!root) {

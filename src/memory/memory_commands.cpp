@@ -1,5 +1,6 @@
 #include "memory/memory_commands.h"
 
+#include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/or_say.h"
 #include "base/text/without_slashes.h"
@@ -60,7 +61,7 @@ MemoryEngine::Place place_of(const Call& call, const WorkspaceStore& workspaces)
     refuse_remote(text(name).has_value());
   }
   const auto id = text("workspaceId");
-  auto path = text("workspacePath");
+  auto path = path_text(params["workspacePath"]);
   if (path) path = std::string(directory_without_slashes(*path));
   refuse_remote(is_remote_workspace(id));
   const auto by_id = id ? workspaces.find_workspace_any(*id) : std::nullopt;

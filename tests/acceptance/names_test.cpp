@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "base/files/read_file.h"
+#include "base/json/elements.h"
+#include "base/process/run.h"
 #include "chat_fixture.h"
 
 namespace brask {
@@ -126,6 +128,31 @@ TEST_F(NamesTest, NobodyLosesTheEncodingOfAFile) {
       daemon->call("save_merged_diff_content", {{"filePath", path}, {"content", "报告 2\n"}}));
   EXPECT_THAT(write_json(saved["error"]), HasSubstr("encoding would be lost"));
   EXPECT_EQ(read_file(path), report);
+}
+
+// Lists show both alike.
+TEST_F(NamesTest, AFolderWithABlankAtItsEndIsAnother) {
+  const std::string shop = files / "shop", other = shop + " ";
+  for (const std::string& folder : {shop, other}) {
+    std::filesystem::create_directory(folder);
+    run({.program = "sh",
+         .arguments = {"-c",
+                       "git init -q; echo 1 > a; git add a; "
+                       "git -c user.name=Jo -c user.email=j@o commit -qm 1"},
+         .directory = folder});
+    daemon->result("open_workspace", {{"path", folder}});
+  }
+  daemon->result("memory_workbench_remember",
+                 {{"workspacePath", other}, {"text", "Closed on Monday"}, {"scope", "project"}});
+  EXPECT_EQ(daemon->result("memory_workbench_list", {{"workspacePath", shop}})["entries"],
+            JsonArray());
+  daemon->result("worktree_create", {{"path", other}, {"taskSlug", "x"}});
+  const auto count = [&](const std::string& folder) {
+    const Json trees = daemon->result("worktree_list", {{"path", folder}});
+    return elements(trees).size();
+  };
+  EXPECT_EQ(count(other), count(shop) + 1);
+  EXPECT_THAT(names_in(shop), UnorderedElementsAre(".git", "a"));
 }
 
 }  // namespace

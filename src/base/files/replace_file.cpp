@@ -1,6 +1,5 @@
 #include "base/files/replace_file.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,7 +10,6 @@
 #include <string>
 #include <utility>
 
-#include "base/async/descriptor.h"
 #include "base/async/wait.h"
 #include "base/files/file_lock.h"
 #include "base/files/fresh_file.h"
@@ -126,9 +124,6 @@ void replace_checked(const path& target, std::string_view bytes, std::optional<m
   Step step = Step::write;
   try {
     auto staged = stage(temporary_beside(target), bytes);
-    // Some disks take their time to free what the old content had. Nobody waits for the directory
-    // meanwhile.
-    const Descriptor old(::open(target.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     const auto alone = lock_directory(target.parent_path());
     check();
     step = Step::place;

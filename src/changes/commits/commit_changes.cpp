@@ -158,7 +158,8 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
 
 std::string diff_for_commit(const std::string& repository, const PermissionPort::FileTest& kept) {
   constexpr std::size_t kMostBytes = 20'000;
-  const std::string top(trim(run_git(repository, {"rev-parse", "--show-toplevel"}).text));
+  std::string top = run_git(repository, {"rev-parse", "--show-toplevel"}).text;
+  top.resize(std::min(top.size(), top.rfind('\n')));  // a name may end in white space
   if (top.empty()) return "";
   std::string text = to_utf8(shared_diff(top, true, kept));
   if (is_blank(text)) text = to_utf8(shared_diff(top, false, kept));

@@ -1,7 +1,7 @@
 #include "changes/commits/commit_commands.h"
 
 #include "base/json/as_list.h"
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "settings/config/global_config.h"
 #include "settings/config/language.h"
@@ -25,7 +25,7 @@ struct Proposals {
 
   // In the application's language, unless the request names another.
   CommitMessage propose(const Call& call, Json options) const {
-    const std::string repository = call.deciding_text("repoPath", "repo_path");
+    const std::string repository = required_path(call.params(), {"repoPath", "repo_path"});
     if (!options.object()) options = JsonObject();
     const auto language = settings.config()->chosen.language;
     const auto wanted = trimmed_text(std::as_const(options)["language"]);

@@ -99,7 +99,8 @@ using Registry = SavedDocument<ClaimedWorktrees>;
 // The top of the checkout in which a path is.
 std::string checkout_of(const std::string& path) {
   try {
-    return std::string(trim(git_text(path, {"rev-parse", "--show-toplevel"})));
+    const std::string top = git_text(path, {"rev-parse", "--show-toplevel"});
+    return top.substr(0, top.rfind('\n'));  // the name may end in white space
   } catch (const GitError& error) {
     if (error.kind != GitError::repository_untrusted) throw;
     throw Failure(

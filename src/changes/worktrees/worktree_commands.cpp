@@ -1,7 +1,7 @@
 #include "changes/worktrees/worktree_commands.h"
 
-#include "base/json/first_member.h"
 #include "base/json/only_filled.h"
+#include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "changes/worktrees/left_work.h"
@@ -12,10 +12,16 @@ namespace brask {
 
 namespace {
 
-std::string needed_text(const Call& call, MemberNames names, const char* code = "invalid_path") {
-  const auto text = filled_deciding_text(call.params(), names);
+std::string needed(const std::optional<std::string>& text, MemberNames names,
+                   const char* code = "invalid_path") {
   if (text) return *text;
   throw worktree_failure(code, "Missing '" + std::string(*names.begin()) + "' parameter");
+}
+std::string needed_text(const Call& call, MemberNames names, const char* code = "invalid_path") {
+  return needed(filled_deciding_text(call.params(), names), names, code);
+}
+std::string needed_path(const Call& call, MemberNames names) {
+  return needed(deciding_path(call.params(), names), names);
 }
 
 std::string worktree_id(const Call& call) {
@@ -126,7 +132,7 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
   // Those that are about one project get the top of its working tree.
   const auto add = [&](const char* name, auto answer, const Taking& taking = {}) {
     router.add(name, taking, [&worktrees, &routing, name, answer](Call& call) -> Json {
-      const std::string path = needed_text(
+      const std::string path = needed_path(
           call, {"projectWorkspacePath", "project_workspace_path", "repositoryPath", "path"});
       return answer(call, project_root(routing.local_path(name, {{"path", path}})), worktrees);
     });
@@ -156,7 +162,7 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
     return projects;
   });
   router.add("worktree_status", [&](Call& call) {
-    const std::string path = needed_text(call, {"projectWorkspacePath", "project_workspace_path",
+    const std::string path = needed_path(call, {"projectWorkspacePath", "project_workspace_path",
                                                 "workspacePath", "workspace_path", "path"});
     return worktrees.status(routing.local_path("worktree_status", {{"path", path}}));
   });

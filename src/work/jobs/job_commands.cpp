@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "base/containers/once_each.h"
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -20,7 +20,7 @@ std::optional<std::string> job_id(const Call& call) {
 Json list(const BackgroundJobs& jobs, const Call& call) {
   const Json& request = call.params();
   const auto session = trimmed_text(first_member(request, {"sessionId", "session_id"}));
-  const auto workspace = trimmed_text(first_member(request, {"workspacePath", "workspace_path"}));
+  const auto workspace = path_text(first_member(request, {"workspacePath", "workspace_path"}));
   const bool all =
       first_member(request, {"includeDismissed", "include_dismissed"}).boolean().value_or(false);
   std::filesystem::path wanted;

@@ -119,6 +119,12 @@ TEST_F(FileCommandsTest, OfTwoSavesBasedOnOneTextASingleOneWins) {
   EXPECT_EQ(call("read_file_content", R"({"path": "$/w/d/f"})"), "\"new\"");
 }
 
+TEST_F(FileCommandsTest, ShowsNoDiskImageAsText) {
+  put("w/image");
+  std::filesystem::resize_file(files_ / "w/image", 2 << 20);
+  EXPECT_EQ(call("read_file_content", R"({"path": "$/w/image"})"), "The file is no text");
+}
+
 // A folder from a Mac has another name than the one that a keyboard writes.
 TEST_F(FileCommandsTest, MakesNoSecondFolderThatLooksAlike) {
   const std::string typed = "M\u00FCller", from_mac = "Mu\u0308ller";

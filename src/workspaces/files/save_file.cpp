@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <functional>
 #include <system_error>
 
@@ -83,6 +84,9 @@ FileConflict::FileConflict(Kind kind)
 std::string encode_file_content(std::string bytes, bool as_base64) {
   if (as_base64) return to_base64(bytes);
   if (!is_utf8(bytes)) throw Failure(utf8_fault(bytes));
+  // A disk image may be UTF-8 by chance, and the application would get six letters for each zero.
+  constexpr std::ptrdiff_t kMostZeros = 1 << 20;
+  if (std::ranges::count(bytes, '\0') > kMostZeros) throw Failure("The file is no text");
   return bytes;
 }
 

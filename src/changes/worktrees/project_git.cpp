@@ -18,6 +18,7 @@
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
 #include "settings/workspace_keys.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 

@@ -7,9 +7,7 @@
 #include <utility>
 
 #include "base/files/entries_in.h"
-#include "base/files/own_place.h"
 #include "base/files/read_file.h"
-#include "base/files/replace_file.h"
 #include "base/git/git_setting.h"
 #include "base/git/trusted.h"
 #include "base/text/without_slashes.h"
@@ -36,13 +34,6 @@ std::optional<GitDirectories> tree_at(const fs::path& noted, const fs::path& sha
   const fs::path top = fs::canonical(noted, error);
   auto there = error ? std::nullopt : named_directories(top);
   return there && there->top == top && there->is_of(shared) ? std::move(there) : std::nullopt;
-}
-
-// Who unpacks an archive over a repository could note a folder of his own: git opens none of these.
-std::optional<GitDirectories> made_from(const GitDirectories& tree) {
-  const auto noted = tree.is_first() ? std::nullopt : linked_top(tree.own, kMadeFrom);
-  auto from = noted ? tree_at(*noted, tree.shared) : std::nullopt;
-  return from && is_trusted(*from) ? std::move(from) : std::nullopt;
 }
 
 }  // namespace
@@ -77,22 +68,13 @@ std::map<std::string_view, std::string> GitDirectories::under_way() const {
   return commands;
 }
 
-std::optional<fs::path> first_tree_by_git(const fs::path& shared) {
+std::optional<fs::path> first_tree(const fs::path& shared) {
   if (shared.filename() == ".git") return shared.parent_path();
   for (const char* settings : {"config.worktree", "config"}) {
     const auto named = git_setting(shared / settings, "core", "worktree");
     // In a copy of the repository they name the tree of the other one.
     const auto there = named ? tree_at(shared / *named, shared) : std::nullopt;
     if (there && there->is_first()) return there->top;
-  }
-  return std::nullopt;
-}
-
-std::optional<fs::path> first_tree(const fs::path& shared) {
-  if (auto known = first_tree_by_git(shared)) return known;
-  for (const fs::path& own : entries_in(shared / "worktrees")) {
-    const auto from = made_from({.top = {}, .own = own, .shared = shared});
-    if (from && from->is_first()) return from->top;
   }
   return std::nullopt;
 }
@@ -178,24 +160,8 @@ std::vector<fs::path> linked_trees(const fs::path& shared) {
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
   const auto found = named_directories(directory);
   if (!found || found->is_first() || !is_trusted(*found)) return std::nullopt;
-  LinkedTree tree{.top = found->top};
-  for (auto from = made_from(*found); from; from = made_from(*from)) {
-    if (std::ranges::find(tree.made_from, from->top) != tree.made_from.end()) break;
-    tree.made_from.push_back(from->top);
-  }
   const auto first = first_tree(found->shared);
-  if (!first && tree.made_from.empty()) return std::nullopt;
-  tree.main = first ? *first : tree.made_from.back();
-  return tree;
-}
-
-void note_made_from(const fs::path& tree, const fs::path& from) {
-  const auto made = git_around(tree), there = git_around(from);
-  if (!made || !there || made->is_first() || made->top == there->top || !there->is_of(made->shared))
-    return;
-  const fs::path own = fs::canonical(made->own);
-  if (linked_top(own, kMadeFrom) == there->top) return;
-  replace_file(own_place(own, kMadeFrom), (there->top / ".git").native() + "\n");
+  return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;
 }
 
 }  // namespace brask

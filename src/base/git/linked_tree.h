@@ -53,18 +53,14 @@ std::optional<GitDirectories> named_directories(const std::filesystem::path& dir
 std::optional<GitDirectories> nearest_repository(const std::filesystem::path& directory);
 
 // The top of the first working tree: beside `shared`, or where "core.worktree" says, as in a
-// submodule. With "--separate-git-dir" git itself doesn't know it, but the trees do that we have
-// made from there. Nothing in a repository without one.
+// submodule. Nothing in a repository without one.
 std::optional<std::filesystem::path> first_tree(const std::filesystem::path& shared);
-// The same as far as git knows it.
-std::optional<std::filesystem::path> first_tree_by_git(const std::filesystem::path& shared);
 
-// In the `own` directory of a tree that we have made: from which tree, as git notes in "gitdir"
-// where this one is.
+// In the `own` directory of a tree that we have made: where that is from which we have.
 inline constexpr const char* kMadeFrom = "brask-made-from";
 
-// The top of any other, by its `own` directory, or of the tree from which we have made it. Nothing
-// where nobody has noted that.
+// The top of any other, by its `own` directory, or what another note of that form names there.
+// Nothing where there is none.
 std::optional<std::filesystem::path> linked_top(const std::filesystem::path& own,
                                                 const char* note = "gitdir");
 
@@ -73,20 +69,11 @@ std::vector<std::filesystem::path> linked_trees(const std::filesystem::path& sha
 
 struct LinkedTree {
   std::filesystem::path top;
-  // The top of the first one. Beside a bare repository all are equal, and those that we have made
-  // belong to the user's tree from which we have.
-  std::filesystem::path main;
-  // The tops of the tree from which we have made this one, of that from which we have made that,
-  // and so on. Empty for a tree that isn't ours.
-  std::vector<std::filesystem::path> made_from;
+  std::filesystem::path main;  // the top of the first one
 };
 
 // The linked tree that an absolute directory is in. Nothing in the first tree itself, and in a
-// repository without one for a tree that isn't ours.
+// repository without one.
 std::optional<LinkedTree> linked_tree_around(const std::filesystem::path& directory);
-
-// Notes from which tree we have made another, by any two directories in them. Does nothing unless
-// both are of one repository.
-void note_made_from(const std::filesystem::path& tree, const std::filesystem::path& from);
 
 }  // namespace brask

@@ -44,7 +44,7 @@ fs::path& notes() {
 bool is_of_another_tree(const GitDirectories& git) {
   if (git.own == git.shared) {
     const auto named = git_setting(git.own / "config", "core", "worktree");
-    const fs::path tree = first_tree_by_git(git.own).value_or(git.top);
+    const fs::path tree = first_tree(git.own).value_or(git.top);
     return (git.own != git.top && tree != git.top) ||
            (named && fs::weakly_canonical(git.own / *named) != tree);
   }
@@ -75,8 +75,7 @@ std::string identity_of(const fs::path& folder) {
 
 std::string name_of(const GitDirectories& git) {
   // A linked tree may have gone, and another folder name its repository since.
-  const bool says_its_tree =
-      git.own == git.top || (git.own == git.shared && first_tree_by_git(git.own));
+  const bool says_its_tree = git.own == git.top || (git.own == git.shared && first_tree(git.own));
   return sha256_hex((says_its_tree ? "" : identity_of(git.top)) + '\n' + identity_of(git.own));
 }
 

@@ -17,6 +17,7 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 

@@ -15,6 +15,7 @@
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/switched_branch.h"
 #include "models/engine_settings.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 namespace {
@@ -341,7 +342,7 @@ TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
   // Whoever opens the project does both.
   worktrees_.follow({old, renamed});
   mend_moved_trees({{old, renamed}});
-  EXPECT_THAT(linked_tree_around(path)->made_from, testing::ElementsAre(renamed));
+  EXPECT_THAT(made_from(path), testing::ElementsAre(renamed));
   const WorktreeSummary again = bind(renamed);
   EXPECT_EQ(again.path, path);
   EXPECT_EQ(again.workspace_id, "old");

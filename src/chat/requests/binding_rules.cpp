@@ -90,10 +90,7 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
   const path directory = here ? canonical_text(*here) : place.root.text;
   add_around(place.connection, directory);
   // The user may have opened a working tree from which we have made this one.
-  const auto tree = here ? linked_tree_around(directory) : std::nullopt;
-  for (const path& from : tree ? tree->made_from : std::vector<path>()) {
-    add_around("", seen_from(from, directory, tree->top));
-  }
+  for (const path& from : here ? made_from(directory) : std::vector<path>()) add_around("", from);
   add(place.connection, place.project);
   // Every call of a tool would wait for the machine, and most people have no such rules.
   const auto projects = permissions_.get();

@@ -24,6 +24,7 @@
 #include "workspaces/catalog/assistant_names.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/catalog/availability.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -47,10 +48,14 @@ Json look_at_worktree(const path& root) {
       return it.path == root || canonical_text(it.path) == root;
     });
     if (own == all.end()) return {};
-    return only_filled({{"path", root.native()},
-                        {"branch", own->branch},
-                        {"mainRepoPath", canonical_text(all.front().path)},
-                        {"isMain", own->is_main}});
+    // Nor does it know each first tree. Of a bare repository there is none.
+    const path known = main_directory(root);
+    const bool is_told = known == root || all.front().head.empty();
+    return only_filled(
+        {{"path", root.native()},
+         {"branch", own->branch},
+         {"mainRepoPath", is_told ? canonical_text(all.front().path) : known.native()},
+         {"isMain", own->is_main}});
   } catch (const std::exception& failure) {
     log_warning("workspaces",
                 "Can't look at the working tree " + root.string() + ": " + failure.what());

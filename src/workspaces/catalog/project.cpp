@@ -1,8 +1,13 @@
 #include "workspaces/catalog/project.h"
 
+#include <algorithm>
+
 #include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
+#include "base/files/own_place.h"
+#include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/text/trim.h"
 #include "settings/workspace_keys.h"
 
@@ -21,8 +26,36 @@ std::optional<Project> project_with(const WorkspaceStore& workspaces, const fs::
 
 fs::path main_directory(const fs::path& directory) {
   const fs::path place = canonical_text(directory);
-  const auto tree = linked_tree_around(place);
-  return tree ? fs::path(canonical_text(seen_from(tree->main, place, tree->top))) : place;
+  if (const auto tree = linked_tree_around(place)) {
+    return canonical_text(seen_from(tree->main, place, tree->top));
+  }
+  const auto from = made_from(place);
+  return from.empty() ? place : from.back();
+}
+
+std::vector<fs::path> made_from(const fs::path& directory) {
+  std::vector<fs::path> places;
+  fs::path place = canonical_text(directory);
+  auto tree = named_directories(place);
+  while (tree && !tree->is_first() && is_trusted(*tree)) {
+    const auto noted = linked_top(tree->own, kMadeFrom);
+    // Who unpacks an archive over a repository could note a folder of his own: git opens none.
+    auto from = noted ? git_around(*noted) : std::nullopt;
+    if (!from || !from->is_of(tree->shared)) break;
+    place = seen_from(from->top, place, tree->top);
+    if (std::ranges::find(places, place) != places.end()) break;
+    places.push_back(place);
+    tree = std::move(from);
+  }
+  return places;
+}
+
+void note_made_from(const fs::path& tree, const fs::path& from) {
+  const auto made = git_around(tree), there = git_around(from);
+  if (!made || !there || made->is_first()) return;
+  const fs::path own = fs::canonical(made->own);
+  if (linked_top(own, kMadeFrom) == there->top) return;
+  replace_file(own_place(own, kMadeFrom), (there->top / ".git").native() + "\n");
 }
 
 fs::path folder_in_tree(const fs::path& top, const fs::path& directory) {
@@ -38,13 +71,12 @@ Project project_of(const WorkspaceStore& workspaces, const fs::path& directory) 
   if (auto known = project_with(workspaces, directory)) return *std::move(known);
   fs::path root = main_directory(directory);
   // A folder of a working tree belongs to the innermost project that has it in the first one.
-  if (const auto tree = linked_tree_around(canonical_text(directory))) {
-    const fs::path top = canonical_text(tree->main);
-    while (true) {
-      if (auto known = project_with(workspaces, root)) return *std::move(known);
-      if (root == top || !is_within(root, top)) break;
-      root = root.parent_path();
-    }
+  const bool is_there = root == canonical_text(directory);
+  const auto main = is_there ? std::nullopt : named_directories(root);
+  while (main) {
+    if (auto known = project_with(workspaces, root)) return *std::move(known);
+    if (root == main->top) break;
+    root = root.parent_path();
   }
   return {local_workspace_stable_storage_id(canonical_workspace_root_norm(root)),
           to_utf8(root.native())};

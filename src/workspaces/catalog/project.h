@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "workspaces/catalog/workspace_store.h"
 
@@ -33,8 +34,15 @@ std::optional<Project> project_of_workspace(const WorkspaceStore& workspaces,
                                             const std::string& id);
 
 // The folder in the first working tree of a repository that a directory in any of them stands for;
-// elsewhere the directory itself, without links. Both are about one project.
+// elsewhere the directory itself, without links. Both are about one project. Where git knows no
+// first tree, it is the user's from which we have made this one.
 std::filesystem::path main_directory(const std::filesystem::path& directory);
+
+// The same folder in the working tree from which we have made that around a directory, then in the
+// one from which we have made that, and so on. Nothing in a tree that isn't ours.
+std::vector<std::filesystem::path> made_from(const std::filesystem::path& directory);
+// Notes from which tree we have made another, by any two directories in them.
+void note_made_from(const std::filesystem::path& tree, const std::filesystem::path& from);
 
 // The same folder in another working tree of the repository, given by its top; the top if there is
 // no such folder.

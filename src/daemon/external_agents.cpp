@@ -5,7 +5,6 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
-#include "changes/review/remembered_folder.h"
 #include "chat/continuity/handoff.h"
 #include "chat/live/permission_modes.h"
 #include "daemon/connect_services.h"
@@ -22,59 +21,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What files held right before a turn. Where there is no checkpoint of that moment, they are looked
-// at when this is made.
-class TurnBeginnings {
- public:
-  TurnBeginnings(const CheckpointStore& checkpoints, const std::optional<fs::path>& directory)
-      : checkpoints_(checkpoints) {
-    std::error_code error;
-    if (!directory || fs::exists(*directory / ".git", error)) return;
-    folder_.emplace(fs::weakly_canonical(*directory, error));
-  }
-
-  std::optional<ChangeRecording::AtBeginning> find(const TurnOfTool& tool, const fs::path& file) {
-    std::error_code error;
-    const fs::path real = fs::weakly_canonical(file, error);
-    std::optional<FileState> state;
-    std::uint64_t moment = 0;
-    if (folder_) {
-      state = folder_->find(real);
-      moment = folder_->moment();
-    } else {
-      const auto known = read(tool);
-      state = file_in_snapshot(known->snapshot, real);
-      moment = known->snapshot.whole_until();
-    }
-    if (!state) return std::nullopt;
-    return ChangeRecording::AtBeginning{*std::move(state), moment};
-  }
-  std::vector<fs::path> files() const {
-    return folder_ ? folder_->files() : std::vector<fs::path>();
-  }
-
- private:
-  struct Known {
-    std::string turn_id;
-    CheckpointSnapshot snapshot;
-  };
-  FairGuarded<Known>::Held read(const TurnOfTool& tool) {
-    auto known = known_.lock();
-    if (known->turn_id != tool.turn_id) {
-      *known = {.turn_id = tool.turn_id, .snapshot = {}};  // asked once, also when that fails
-      if (auto then = checkpoints_.at_turn(tool.session_id, tool.turn_id,
-                                           TurnCheckpointBoundary::before_turn)) {
-        known->snapshot = *std::move(then);
-      }
-    }
-    return known;
-  }
-
-  const CheckpointStore& checkpoints_;
-  std::optional<RememberedFolder> folder_;
-  FairGuarded<Known> known_;
-};
-
 // Keeps what an agent changes. It writes by itself; on another machine only the files that it names
 // can be looked at.
 std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& place,
@@ -82,14 +28,25 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
                                           const std::shared_ptr<CheckpointPort>& checkpoints) {
   SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
   if (!place.connection.empty()) review.remote_connection_id = place.connection;
-  const auto beginnings = std::make_shared<TurnBeginnings>(services.checkpoints, place.root.here());
   ChangeRecording recording =
       recording_of(services, review, services.events,
                    std::dynamic_pointer_cast<DaemonCheckpointPort>(checkpoints));
-  recording.before_turn = [beginnings](const auto& tool, const auto& file) {
-    return beginnings->find(tool, file);
+  const auto known = std::make_shared<FairGuarded<std::optional<CheckpointSnapshot>>>();
+  recording.before_turn = [&checkpoints = services.checkpoints, known](
+                              const TurnOfTool& tool,
+                              const fs::path& file) -> std::optional<ChangeRecording::AtBeginning> {
+    const auto then = known->lock();
+    if (!*then) {
+      then->emplace();  // asked once, also when that fails
+      *then =
+          checkpoints.at_turn(tool.session_id, tool.turn_id, TurnCheckpointBoundary::before_turn)
+              .value_or(CheckpointSnapshot());
+    }
+    std::error_code error;
+    auto state = file_in_snapshot(**then, fs::weakly_canonical(file, error));
+    if (!state) return std::nullopt;
+    return ChangeRecording::AtBeginning{*std::move(state), (*then)->whole_until()};
   };
-  recording.files_before_turn = [beginnings] { return beginnings->files(); };
   return std::make_shared<ChangeRecorder>(std::move(recording));
 }
 

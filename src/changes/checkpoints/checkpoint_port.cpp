@@ -74,8 +74,11 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   std::optional<std::string> id;
   const auto begin = Clock::now();
   const auto limit = takes_too_long_ ? kNextTry : kLongestCapture;
-  try_for(limit, "No checkpoint of session " + moment.session_id + ", turn " + moment.turn_id,
-          [&] { id = checkpoints_.create(moment, root_).checkpoint_id; });
+  try_for(limit, "No checkpoint of session " + moment.session_id + ", turn " + moment.turn_id, [&] {
+    const TurnCheckpointRecord made = checkpoints_.create(moment, root_);
+    *keeps_nothing_.lock() = made.snapshot.unavailable_reason.has_value();
+    id = made.checkpoint_id;
+  });
   const auto time = Clock::now() - begin;
   takes_too_long_ = !id && time >= limit;
   if (!id) return id;

@@ -21,6 +21,8 @@
 
 namespace brask {
 
+class RememberedFolder;
+
 // What a session has done, put on record in one go however many files it's about. The review is
 // open for as long as this lives. Throws Failure.
 //
@@ -82,22 +84,17 @@ struct ChangeRecording {
   BesideTool beside_tool = [](const auto&, bool) { return true; };
   // Where it wasn't kept before a tool: the files that somebody has written since the last time.
   std::function<Paths(const TurnOfTool&)> unkept = [](const auto&) { return Paths(); };
+  // Whether no file is kept of the turn, as without git.
+  std::function<bool()> keeps_nothing = [] { return false; };
   // Nothing when nobody knows what a file held.
   std::function<std::optional<AtBeginning>(const TurnOfTool&, const Path& file)> before_turn =
       [](const auto&, const auto&) { return std::nullopt; };
-  // Files that were there when the turn began, as far as that is known where there is no git.
-  std::function<Paths()> files_before_turn = [] { return Paths(); };
 };
 
-// What the agents of one session change.
+// What the agents of one session change. Of those that ask nobody each turn has its own.
 class ChangeRecorder final : public FileMutationPort {
  public:
-  explicit ChangeRecorder(ChangeRecording recording)
-      : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
-    if (recording_->scope.is_remote) return;
-    has_exact_times(recording_->root);
-    *parked_->lock() = parked_in(recording_->root);
-  }
+  explicit ChangeRecorder(ChangeRecording recording);
 
   Kept keep(const TurnOfTool& by, const std::string& path,
             const std::optional<std::string_view>& content,
@@ -110,6 +107,7 @@ class ChangeRecorder final : public FileMutationPort {
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;
+  std::shared_ptr<const RememberedFolder> beginning_;
   // When the session was last seen at work.
   const std::shared_ptr<Guarded<Parked>> parked_ = std::make_shared<Guarded<Parked>>();
 };

@@ -18,6 +18,7 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
+#include "changes/review/remembered_folder.h"
 #include "changes/review/writing.h"
 
 namespace brask {
@@ -154,7 +155,11 @@ Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, b
   for (const auto& it : lost) {
     if (runs_on && it.second.is_written) unkept.insert(it);
   }
-  if (unkept.empty() && may_lose_any(command, root, left_out_of_checkpoints)) unkept[""];
+  runs_on |= read_line(command.command).runs_on;
+  if (unkept.empty() && may_lose_any(command, root, left_out_of_checkpoints) &&
+      (runs_on || !RememberedFolder(root.text).is_whole())) {
+    unkept[""];
+  }
   return unkept;
 }
 

@@ -6,6 +6,8 @@
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/deadline.h"
 #include "changes/checkpoints/capture.h"
+#include "changes/checkpoints/moved_files.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -16,20 +18,22 @@ RememberedFolder::RememberedFolder(const fs::path& folder) {
   const Deadline last = after(std::chrono::milliseconds(500));
   const CaptureLimits limits;
   std::uintmax_t size = 0;
-  const auto read = [&](const fs::directory_entry& entry) -> std::optional<FileState> {
+  bool is_whole = true;
+  const auto read = [&](const fs::directory_entry& entry) -> std::optional<File> {
     std::error_code error;
     const bool is_link = entry.is_symlink(error);
     if (!is_link && !entry.is_regular_file(error)) return std::nullopt;
     const std::uintmax_t its_size = is_link ? 0 : entry.file_size(error);
-    if (error || its_size > limits.untracked_file || size + its_size > limits.all_files) {
+    const bool fits = its_size <= limits.untracked_file && size + its_size <= limits.all_files;
+    FileState state = !error && fits ? look(entry.path()) : FileState();
+    if (!state.content && !state.link) {
+      is_whole = false;
       return std::nullopt;
     }
-    FileState state = look(entry.path());
-    if (!state.content && !state.link) return std::nullopt;
     size += its_size;
-    return state;
+    return File{std::move(state), file_identity(entry.path())};
   };
-  for (std::deque<fs::path> folders{folder}; !folders.empty(); folders.pop_front()) {
+  for (std::deque<fs::path> folders{without_links(folder)}; !folders.empty(); folders.pop_front()) {
     std::error_code error;
     fs::directory_iterator it(folders.front(), error);
     for (const fs::directory_iterator end; !error && it != end; it.increment(error)) {
@@ -42,22 +46,27 @@ RememberedFolder::RememberedFolder(const fs::path& folder) {
       entries_.emplace(it->path(), is_folder ? std::nullopt : read(*it));
     }
     if (!error) listed_.insert(folders.front());
+    is_whole &= !error;
   }
+  is_whole_ = is_whole;
 }
 
-std::optional<FileState> RememberedFolder::find(const fs::path& file) const {
-  for (fs::path at = file; at.has_relative_path(); at = at.parent_path()) {
+std::optional<RememberedFolder::File> RememberedFolder::find(const fs::path& file) const {
+  const fs::path real = without_links(file.parent_path()) / file.filename();
+  for (fs::path at = real; at.has_relative_path(); at = at.parent_path()) {
     const auto known = entries_.find(at);
-    if (known != entries_.end()) return at == file ? known->second : std::nullopt;
-    if (listed_.contains(at.parent_path())) return FileState();
+    if (known != entries_.end()) return at == real ? known->second : std::nullopt;
+    if (listed_.contains(at.parent_path())) return File();
   }
   return std::nullopt;
 }
 
-std::vector<fs::path> RememberedFolder::files() const {
+std::vector<fs::path> RememberedFolder::changed_since(std::uint64_t moment) const {
   std::vector<fs::path> files;
-  for (const auto& [path, state] : entries_) {
-    if (state) files.push_back(path);
+  for (const auto& [path, file] : entries_) {
+    fs::path there = path;  // or the folder from which it has gone
+    while (!is_there(there)) there = there.parent_path();
+    if (file && change_time(there) + kClockTick >= moment) files.push_back(path);
   }
   return files;
 }

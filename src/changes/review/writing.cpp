@@ -17,6 +17,7 @@
 #include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
+#include "changes/review/remembered_folder.h"
 
 namespace brask {
 
@@ -118,10 +119,12 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 }
 
 Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-                 std::shared_ptr<Guarded<Parked>> parked_before)
+                 std::shared_ptr<Guarded<Parked>> parked_before,
+                 std::shared_ptr<const RememberedFolder> remembered)
     : recording_(std::move(recording)),
       by_(std::move(by)),
-      parked_before_(std::move(parked_before)) {
+      parked_before_(std::move(parked_before)),
+      remembered_(std::move(remembered)) {
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
@@ -133,12 +136,12 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   has_exact_times(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   if (!is_kept) {
-    for (const fs::path& file : recording_->unkept(by_)) {
-      const OperationRecord edit = edit_by(*recording_, by_, file);
-      FileState state = look(edit.file_path);
-      const std::string digest = digest_of(state);
-      found_[edit.file_path] = {.state = std::move(state), .digest = digest, .named = edit};
-    }
+    for (const fs::path& file : recording_->unkept(by_))
+      find(file, look(file), file_identity(file));
+  }
+  if (by_.begun_at_ms == 0 && may_change_unseen(effect_of(by_.tool)) &&
+      recording_->keeps_nothing()) {
+    remembered_ = std::make_shared<RememberedFolder>(recording_->root);
   }
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
@@ -151,8 +154,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found.digest = digest_at(place);
     found.state = found.digest == last.after ? glance(place) : look(place);
     found.state.stored_at.clear();
+    found.identity = file_identity(place);
   }
-  for (auto& [place, found] : found_) found.identity = file_identity(place);
   begun_at_ms_ = change_time_from_now();
   noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
@@ -175,6 +178,22 @@ void Writing::note_writes() {
       if (is_new && times.size() < 100) times.push_back(time);  // it may go on writing a log
     }
   }
+}
+
+// The tool may have changed what was seen there before.
+void Writing::find(const fs::path& file, FileState state, const std::string& identity) {
+  const OperationRecord edit = edit_by(*recording_, by_, file);
+  const std::string digest = digest_of(state);
+  found_.try_emplace(
+      edit.file_path,
+      Found{.state = std::move(state), .digest = digest, .identity = identity, .named = edit});
+}
+
+std::optional<ChangeRecording::AtBeginning> Writing::at_beginning(const fs::path& file) const {
+  if (!remembered_) return recording_->before_turn(by_, file);
+  auto then = remembered_->find(file);
+  if (!then) return std::nullopt;
+  return ChangeRecording::AtBeginning{std::move(then->state), remembered_->moment()};
 }
 
 void Writing::see(const std::string& path, bool is_alone) {
@@ -248,17 +267,17 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   }
   const auto machine = machine_of(*recording_);
   // Without git nobody else knows what a command has found, nor what was in a folder that is gone.
-  if (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool))) {
-    for (const fs::path& file : recording_->files_before_turn()) {
-      fs::path there = file;  // or the folder from which it has gone
-      while (!is_there(there)) there = there.parent_path();
-      if (change_time(there) + kClockTick >= earliest()) name(file);
+  if (remembered_ && (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool)))) {
+    for (const fs::path& file : remembered_->changed_since(earliest())) {
+      auto then = remembered_->find(file);
+      find(file, std::move(then->state), then->identity);
+      if (by_.begun_at_ms > 0) name(file);  // it may have written before anybody heard of it
     }
   }
   // What the files held at the beginning of the turn git has to tell, which takes a while. The
   // review isn't open yet, so nobody waits for that.
   for (auto& [place, found] : found_) {
-    if (found.named) found.at_beginning = recording_->before_turn(by_, place);
+    if (found.named) found.at_beginning = at_beginning(place);
   }
   std::optional<std::string> changed;
   OpenReview review = recording_->store.open(recording_->scope);

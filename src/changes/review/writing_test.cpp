@@ -127,14 +127,15 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   fs::remove_all(root);
   const auto held = [&](const char* file) -> std::string {
     const auto state = then.find((root / file).lexically_normal());
-    return !state ? "unknown" : state->content.value_or("none");
+    return !state ? "unknown" : state->state.content.value_or("none");
   };
   EXPECT_EQ(held("a") + held("deep/b"), "AB");
   for (const char* file : {"new", "deep/new", "new/new"}) EXPECT_EQ(held(file), "none") << file;
   for (const char* file : {"large", "node_modules/c", "node_modules/new", "deep", "../new"}) {
     EXPECT_EQ(held(file), "unknown") << file;
   }
-  EXPECT_EQ(then.files(), (std::vector<fs::path>{root / "a", root / "deep/b"}));
+  EXPECT_EQ(then.changed_since(0), (std::vector<fs::path>{root / "a", root / "deep/b"}));
+  EXPECT_FALSE(then.is_whole());
 }
 
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.

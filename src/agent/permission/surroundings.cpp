@@ -12,6 +12,7 @@
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
+#include "base/files/leads_through_process.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/utf8_locale.h"
@@ -54,24 +55,6 @@ class BoundedGlob {
   bool has_found_ = false;
 };
 thread_local int BoundedGlob::left = 0;
-
-// Whether a path leads through the entry of a process in /proc. "/proc/self" and its directory
-// are others for the command than for us.
-bool leads_through_process(const path& whole, int links = 0) {
-  path walked;
-  std::error_code error;
-  for (const path& name : whole) {
-    const bool is_named_like_one = name.native().find("self") != std::string::npos ||
-                                   (name.native()[0] >= '0' && name.native()[0] <= '9');
-    // "/proc" may also be written as "/proc/.", or a link.
-    if (is_named_like_one && std::filesystem::canonical(walked, error) == "/proc") return true;
-    walked /= name;
-    const path target = std::filesystem::read_symlink(walked, error);
-    if (error) continue;
-    if (links == 40 || leads_through_process(walked.parent_path() / target, links + 1)) return true;
-  }
-  return false;
-}
 
 class SurroundingsHere : public Surroundings {
  public:

@@ -16,6 +16,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
+#include "base/files/leads_through_process.h"
 #include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/read_once.h"
@@ -27,6 +28,7 @@
 #include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -98,16 +100,6 @@ void note(const GitDirectories& git) {
 
 // Git also works in the folder that all working trees share.
 GitDirectories all_of(const fs::path& repository) { return {repository, repository, repository}; }
-
-// On another disk than that with the user's data git may have worked for somebody else, unless it's
-// for a linked tree or a submodule: these lie inside of the repository to which they belong.
-bool is_at_home(const fs::path& own) {
-  if (is_on_own_disk(look_at(own))) return true;
-  for (fs::path at = own; at.has_relative_path();) {
-    if (is_noted(all_of(at = at.parent_path()))) return true;
-  }
-  return false;
-}
 
 // Whether git has written that file where it lies, for the user. What was unpacked has an older
 // time than that, or one that is still to come.
@@ -191,53 +183,35 @@ Work work_in(const GitDirectories& git) {
     const Deadline latest = after(std::chrono::seconds(5));
     const auto written = moment_of(look_at(git.own / "index").stx_mtime);
     Work work = has_noted_work(git.own, made.seconds) ? Work::likely : Work::none;
-    bool has_any = false, has_others = false;
-    const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
+    visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
-      if (!S_ISREG(file.stx_mode)) return Clock::now() < latest;
+      const auto changed = moment_of(file.stx_ctime);
       std::error_code error;
-      // A new file may get the number of one that is gone. No index knows what is still to come.
-      const bool is_same =
-          file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
+      // A new file may get the number of one that is gone, and a link may lead to another tree.
+      if (S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
+          static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
           std::ranges::is_sorted(std::array{moment_of(file.stx_btime), it.changed, written}) &&
-          fs::canonical(folder, error) == folder;  // a link may lead to another tree
-      has_any = true;
-      has_others |= !is_same;
-      if (is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed) {
-        work = made <= it.changed ? Work::certain : Work::likely;
+          fs::canonical(folder, error) == folder) {
+        const bool is_known = made <= changed && changed == it.changed && changed.nanoseconds != 0;
+        work = is_known ? Work::certain : Work::likely;
       }
       return work != Work::certain && Clock::now() < latest;
     });
-    // He may have edited all of them since, or changed whose they are.
-    return is_all && has_any && !has_others ? std::max(work, Work::likely) : work;
+    return work;
   });
 }
 
-// Whether it is as "git init" has made it here, or "git clone" where there was nothing yet, with no
-// more than the user's name and a server. We may have left a folder.
+// Whether it is as "git init" has made it here, or "git clone" where there was nothing yet, and git
+// starts nothing there.
 bool is_new(const fs::path& repository) {
-  constexpr std::array kParts = {"HEAD",         "config",       "description",  "branches",
-                                 "hooks",        "info",         "info/exclude", "objects",
-                                 "objects/info", "objects/pack", "refs",         "refs/heads",
-                                 "refs/tags",    "refs/brask"};
   // Else git would look for one further up, or write the first commit to where the name leads.
   static const auto& branch = *new std::regex(R"(ref: refs/heads/[\w/-]+(\.[\w/-]+)*\n)");
-  if (!std::regex_match(readable_file(repository / "HEAD", 1 << 10).value_or(""), branch) ||
-      !fs::is_directory(repository / "objects/pack") ||  // no commit of others brings these
-      !fs::is_directory(repository / "refs/heads")) {
-    return false;
-  }
-  for (const auto& part : fs::recursive_directory_iterator(repository)) {
-    const fs::path name = part.path().lexically_relative(repository);
-    const bool is_sample = name.parent_path() == "hooks" && name.extension() == ".sample";
-    const Facts facts = look_at(part.path());
-    if ((!S_ISDIR(facts.stx_mode) && !is_written_here(facts)) ||
-        (!is_sample && std::ranges::find(kParts, name) == kParts.end())) {
-      return false;
-    }
-  }
-  return has_plain_settings(repository);
+  return std::regex_match(readable_file(repository / "HEAD", 1 << 10).value_or(""), branch) &&
+         fs::exists(repository / "objects/pack") &&  // no commit of others brings empty folders
+         fs::is_empty(repository / "refs/heads") && !fs::exists(repository / "packed-refs") &&
+         !fs::exists(repository / "index") && is_written_here(look_at(repository / "HEAD")) &&
+         is_written_here(look_at(repository / "config")) && starts_nothing(repository);
 }
 
 bool is_of_the_user(const fs::path& place) { return look_at(place).stx_uid == ::geteuid(); }
@@ -284,7 +258,9 @@ bool is_trusted(const GitDirectories& named) try {
   if (git.own == git.top) git.top = first_tree(git.own).value_or(git.top);
   if (is_of_another_tree(git) || is_refused_by_git(git)) return false;
   if (is_noted(git)) return true;
-  const Work work = is_at_home(git.own) ? work_in(git) : Work::none;
+  // On another disk git may have worked for somebody else.
+  const bool is_at_home = is_on_own_disk(look_at(git.own)) || is_noted(all_of(git.shared));
+  const Work work = is_at_home ? work_in(git) : Work::none;
   if (work == Work::certain) {
     note(git);
     note(all_of(git.shared));
@@ -323,17 +299,24 @@ std::optional<fs::path> strange_server(std::string_view address, const fs::path&
   if (!is_url && address.find(':') < address.find('/')) return std::nullopt;  // on another machine
   // Git takes no notice of the name of a machine there.
   if (is_url) address.remove_prefix(std::min(address.find('/', 7), address.size()));
-  const std::string name = is_url ? percent_decoded(address) : std::string(address);
-  for (const char* ending : {"", ".git"}) {
-    const fs::path at = fs::weakly_canonical(from / (name + ending));
-    const auto found = fs::is_directory(at) ? nearest_repository(at) : std::nullopt;
-    const bool is_it = found && found->top == at;
-    if (is_it) begin_work(*found);
-    if (is_it && (is_trusted(*found) || (at.filename() != ".git" && starts_nothing(at))))
-      return std::nullopt;
-    if (is_it || (fs::exists(at) && !fs::is_directory(at))) return at;  // a file may lead anywhere
+  const std::string written = is_url ? percent_decoded(address) : std::string(address);
+  const fs::path name = from / directory_without_slashes(written);
+  // To git "~" is somebody's home, and "/proc/self" another process.
+  if (written.starts_with('~') || leads_through_process(name)) return name;
+  bool is_any = false;
+  // Git opens the first of these that it takes for a repository.
+  for (const std::string ending : {"/.git", "", ".git/.git", ".git"}) {
+    const fs::path place = name.native() + ending;
+    std::error_code error;
+    const fs::path at = fs::canonical(place, error);
+    if (error || (fs::is_directory(at) && !fs::exists(fs::symlink_status(at / "HEAD")))) continue;
+    const fs::path top = ending.ends_with("/.git") ? fs::canonical(place.parent_path()) : at;
+    const GitDirectories git = top == at ? all_of(at) : *named_directories(top);
+    begin_work(git);
+    if (!is_trusted(git) && !starts_nothing(at)) return top;
+    is_any = true;
   }
-  return from / name;
+  return is_any ? std::nullopt : std::optional(name);
 }
 
 void keep_trust_in(const fs::path& directory) {

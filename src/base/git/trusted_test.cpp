@@ -274,7 +274,13 @@ TEST_F(TrustTest, LetsNobodyPushToAStrangeFolder) {
   sh("cp -r ../own.git ../hook; touch ../hook/hooks/update; cp -r ../own.git ../deep; ln -s "
      "$PWD/.git/refs/heads ../deep/refs/heads/x; git clone -q --mirror . ../mirror; cd ../own.git; "
      "git config receive.denyDeletes true; git config gc.auto 0");
+  // Git looks for a ".git" first, and goes on where something is missing.
+  sh("cp -r ../own.git ../outer; cp -r ../hook ../outer/.git; cp -r ../own.git ../half; rm -r "
+     "../half/refs; cp -r ../hook ../half.git");
   for (const auto& [address, strange] : std::vector<std::pair<std::string, std::string>>{
+           {"../outer", "outer"},
+           {"../half/", "half.git"},
+           {"/proc/self/cwd/../own.git", "/proc/self/own.git"},
            {"ssh://host/other", ""},
            {"me@host:../other", ""},
            {"../new", ""},

@@ -45,8 +45,7 @@ std::string project_root(const std::string& path) {
   if (is_missing(path)) throw worktree_failure("invalid_path", "Path does not exist: " + path);
   const Output top = project_git(path, {"rev-parse", "--show-toplevel"});
   // Without git's line feed. The name may end in white space itself.
-  if (top.status.success()) return canonical_text(top.text.substr(0, top.text.rfind('
-')));
+  if (top.status.success()) return canonical_text(top.text.substr(0, top.text.rfind('\n')));
   const std::string complaint = git_complaint(top);
   if (is_ownership_refusal(complaint)) throw worktree_failure("repository_untrusted", complaint);
   throw worktree_failure("not_git_repository",

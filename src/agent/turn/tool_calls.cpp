@@ -95,9 +95,8 @@ struct ChangedFiles {
 // Who looks at what a call does to files without a word.
 struct Watches {
   // By what a command destroys that goes on record before the rest.
-  void end(bool was_stopped) {
+  void end() {
     lost.clear();
-    if (unseen && !was_stopped) unseen->end();
     unseen.reset();
   }
 
@@ -115,7 +114,7 @@ class Rest {
   ~Rest() {
     const CancelShield shield;
     await_end_of_command(command_);
-    watches_.end(true);
+    watches_.end();
   }
 
  private:
@@ -303,7 +302,7 @@ class ToolCall {
     }
     // The user needn't wait for what he has stopped, but a turn that goes on does.
     if (!CancelToken::current().cancelled()) rest.reset();
-    watches.end(CancelToken::current().cancelled());
+    watches.end();
     if (output.looked_in_vain) {
       for (const PermissionIntent& intent : intents_) {
         const auto* command = intent.as<ExecShellIntent>();

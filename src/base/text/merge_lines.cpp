@@ -21,9 +21,8 @@ struct Change {
   Lines lines = {};
 
   auto place() const { return std::tie(begin, end); }
-  bool collides_with(const Change& other) const {
-    return place() == other.place() || (begin < other.end && other.begin < end);
-  }
+  bool only_adds() const { return begin == end; }
+  bool collides_with(const Change& other) const { return begin < other.end && other.begin < end; }
   bool operator==(const Change& other) const {
     return place() == other.place() && std::ranges::equal(lines, other.lines);
   }
@@ -91,6 +90,15 @@ void add_changes(Lines before, Lines after, std::size_t begin, std::vector<Chang
   add_changes(before.subspan(x), after.subspan(y), begin + x, changes);
 }
 
+// Whether some lines have all others, in their order.
+bool has_all(Lines lines, Lines others) {
+  auto next = others.begin();
+  for (const std::string_view it : lines) {
+    if (next != others.end() && *next == it) ++next;
+  }
+  return next == others.end();
+}
+
 // A change that collides with another, if each of its lines can be changed alone: it has as many
 // lines as before, or none.
 std::vector<Change> line_by_line(const Change& change) {
@@ -120,13 +128,22 @@ std::optional<MergedLines> merge_lines(std::string_view ours, std::string_view b
   for (std::size_t at = 0; at < changes.size(); ++at) {
     const Change change = changes[at];
     const auto end = all.begin() + own;
-    auto known = std::lower_bound(all.begin(), end, change,
-                                  [](const Change& a, const Change& b) { return a.end < b.begin; });
+    const auto first = std::lower_bound(
+        all.begin(), end, change, [](const Change& a, const Change& b) { return a.end < b.begin; });
+    auto known = first;
     while (known != end && known->begin <= change.end && !known->collides_with(change)) ++known;
+    const std::span beside(first, known);
+    // What both have added counts once, also where one of them has added more.
+    if (change.only_adds() && std::ranges::any_of(beside, [&](const Change& it) {
+          return has_all(it.lines, change.lines);
+        })) {
+      continue;
+    }
     if (known == end || known->begin > change.end) {
+      for (Change& it : beside) {
+        if (it.only_adds() && has_all(change.lines, it.lines)) it.lines = {};
+      }
       all.push_back(change);
-    } else if (known->place() == change.place() && change.begin == change.end) {
-      if (std::ranges::search(known->lines, change.lines).empty()) all.push_back(change);
     } else if (*known != change) {
       const auto lines = line_by_line(change);
       const bool is_part = std::ranges::count(line_by_line(*known), change) > 0;

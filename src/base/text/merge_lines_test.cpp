@@ -24,6 +24,8 @@ TEST(MergeLines, TakesWhatBothHaveChanged) {
       {"1\n2", "1\n2\n3\n", "1\n2\n3\n4\n", "1\n2\n4\n"},    // the last line has no end
       {"1\nA\n2\n", "1\n2\n", "1\nB\n2\n", "1\nB\nA\n2\n"},  // in one place
       {"1\nA\nB\n2\n", "1\n2\n", "1\nB\n2\n", "1\nA\nB\n2\n"},
+      {"1\nA\nC\n2\n", "1\n2\n", "1\nA\nB\nC\n2\n", "1\nA\nB\nC\n2\n"},  // one has more
+      {"1\nA\n2\n3\n", "1\n2\n3\n", "1\nA\nB\n3\n", "1\nA\nB\n3\n"},
       {"1\nA\n3\n", "1\n2\n3\n", "1\nB\n3\n", "1\nA\n3\n", true},
       {"1\nour\n3\n4\n", "1\n2\n3\n4\n", "A\nB\nC\n4\n", "A\nour\nC\n4\n", true},
       {"1\nB\n3\n", "1\n2\n3\n", "A\nB\n3\n", "A\nB\n3\n"},  // some of it both

@@ -199,11 +199,7 @@ std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
       file.is_unclear = true;
       continue;
     }
-    if (left) {
-      const std::string path = place.lexically_relative(root);
-      file.beside.push_back({path, left->begun_at_ms, it->before.existed});
-      for (const std::uint64_t at : left->written_at_ms) file.beside.push_back({path, at});
-    }
+    if (left) file.beside.push_back({place.lexically_relative(root), left->begun_at_ms});
     file.edits.push_back(review.mutation(*it));
     // What was moved away from a place that gets its own file back isn't to be there twice.
     const auto& old = it->moved_from;
@@ -591,11 +587,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
   std::ranges::sort(rejected.files);
-  std::vector<ToolSpan> tools;
-  for (const TurnStep& it : all.noted.steps) {
-    if (!it.file_path) tools.push_back(it.span());
-  }
-  rejected.perhaps_his = perhaps_his(beside, tools);
+  rejected.perhaps_his = perhaps_his(std::move(beside));
   note_taken_back(all, begun_at_ms);
   park_again(all, rejected);
   forget(review, session, [&](const OperationRecord& it) {

@@ -5,7 +5,6 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
-#include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
@@ -149,7 +148,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   for (const auto& [place, last] : last_edits(review, noted)) {
     Found& found = found_[place];
     found.last_edit_ms = last.ended_at_ms;
-    writes_[place];
     if (found.named) continue;
     found.digest = digest_at(place);
     found.state = found.digest == last.after ? glance(place) : look(place);
@@ -165,19 +163,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .is_late = by_.begun_at_ms > 0,
              .unparked = parked_});
   noted.save(review.directory());
-  if (!writes_.empty()) noting_writes_ = spawn([this] { note_writes(); });
-}
-
-// A file tells only when it was written last.
-void Writing::note_writes() {
-  while (true) {
-    sleep_for(std::chrono::milliseconds(500));
-    for (auto& [place, times] : writes_) {
-      const std::uint64_t time = change_time(place);
-      const bool is_new = time > (times.empty() ? begun_at_ms_ : times.back());
-      if (is_new && times.size() < 100) times.push_back(time);  // it may go on writing a log
-    }
-  }
 }
 
 // The tool may have changed what was seen there before.
@@ -239,7 +224,6 @@ void Writing::unname() {
 std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
   if (std::exchange(has_ended_, true)) return std::nullopt;
   const CancelShield shield;
-  noting_writes_ = {};
   std::optional<std::string> changed;
   attempt("changes", "Can't note what " + by_.tool + " has changed",
           [&] { changed = record_all(told); });
@@ -301,11 +285,6 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   } catch (...) {
     edits.save(recording_->events);
     throw;
-  }
-  for (TurnStep& it : edits.steps().steps) {
-    if (!it.file_path || it.ended_at_ms < ended_at_ms_) continue;
-    it.written_at_ms = writes_[review.place_of(*it.file_path)];
-    std::erase_if(it.written_at_ms, [&](std::uint64_t time) { return time >= it.begun_at_ms; });
   }
   if (!is_remote) end_step(edits.steps(), parked);
   edits.save(recording_->events);
@@ -532,7 +511,6 @@ void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
   if (this_one == noted.steps.end()) return;
   if (is_all_told_) return void(noted.steps.erase(this_one));
   this_one->ended_at_ms = ended_at_ms_;
-  this_one->was_stopped = was_stopped_;
   this_one->parked = without_parked(parked, parked_);
   this_one->unparked = without_parked(parked_, parked);
 }

@@ -10,7 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "base/async/task.h"
 #include "base/git/parked.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/review/change_recorder.h"
@@ -32,10 +31,7 @@ class Writing final : public FileMutationPort::Watch {
   Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
           std::shared_ptr<Guarded<Parked>> parked_before,
           std::shared_ptr<const RememberedFolder> remembered);
-  ~Writing() override {
-    was_stopped_ = !has_ended_;
-    end({});
-  }
+  ~Writing() override { end({}); }
 
   void name(const std::string& path) override { see(path, true); }
   void unname() override;
@@ -70,7 +66,6 @@ class Writing final : public FileMutationPort::Watch {
   bool is_theirs(const OpenReview& review, const std::filesystem::path& place,
                  const FileState& present) const;
   void record_moved();
-  [[noreturn]] void note_writes();
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
   void end_step(TurnSteps& noted, const Parked& parked) const;
@@ -90,10 +85,7 @@ class Writing final : public FileMutationPort::Watch {
     FileState before;
   };
   std::map<std::filesystem::path, Gone> gone_;  // edited files that the tool has removed
-  // When the edited files were written while the tool runs. That task alone uses it until it ends.
-  std::map<std::filesystem::path, std::vector<std::uint64_t>> writes_;
-  Task<> noting_writes_;
-  bool has_ended_ = false, was_stopped_ = false;
+  bool has_ended_ = false;
   bool waits_ = false;       // for leave, and has done nothing
   bool is_all_told_ = true;  // by the agent: exactly what the tool has changed
   Guarded<std::string> lost_;

@@ -459,7 +459,8 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
 }
 
 // He corrects a file of the agent's while its tests run, and a formatter goes over it at their end.
-// And an agent that nobody asks writes over what he has saved a moment before.
+// Nobody can tell which one he has corrected. And an agent that nobody asks writes over what he has
+// saved a moment before.
 TEST_F(WritingTest, NamesWhatHeMayHaveSavedBeforeATool) {
   for (const char* file : {"corrected", "removed", "left"}) {
     leave(file, "1  \n");
@@ -469,9 +470,7 @@ TEST_F(WritingTest, NamesWhatHeMayHaveSavedBeforeATool) {
   }
   {
     const auto command = begin("ExecCommand");
-    sleep_for(std::chrono::milliseconds(300));
     for (const char* file : {"corrected", "removed"}) write(file, "1  \n2, he says  \n");
-    sleep_for(std::chrono::milliseconds(1200));
     write("corrected", "1\n2, he says\n");
     write("left", "1\n2\n");
     fs::remove(root / "removed");
@@ -483,7 +482,7 @@ TEST_F(WritingTest, NamesWhatHeMayHaveSavedBeforeATool) {
   begin("Write", "s", begun)->name("late");
   OpenReview review = reviews.open(scope);
   EXPECT_THAT(reject_session(review, "s", false).perhaps_his,
-              testing::UnorderedElementsAre("corrected", "late", "removed"));
+              testing::UnorderedElementsAre("corrected", "late", "left", "removed"));
 }
 
 // He types in the project's terminal while a command of the agent runs. His own command may last

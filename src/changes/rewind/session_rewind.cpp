@@ -245,13 +245,16 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
 }
 
 // The files that have gone back, and that the user may have saved in another program meanwhile.
-// What an agent has edited comes first: he may have corrected that.
+// What an agent has edited comes first: he may have corrected that before a formatter went over
+// all.
 std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
-                                        const std::vector<ChangeBeside>& changes,
+                                        std::vector<ChangeBeside> changes,
                                         const RetiredWork& work) {
-  std::vector<std::string> names = perhaps_his(changes, work.unseen);
-  std::erase_if(names, [&](const auto& path) { return std::ranges::count(files, path) == 0; });
-  std::ranges::stable_partition(names, [&](const auto& path) { return work.edits.contains(path); });
+  std::erase_if(changes, [&](const auto& it) { return std::ranges::count(files, it.path) == 0; });
+  const auto rest = std::ranges::stable_partition(
+      changes, [&](const auto& it) { return work.edits.contains(it.path); });
+  std::vector<std::string> names = perhaps_his({changes.begin(), rest.begin()});
+  std::ranges::move(perhaps_his({rest.begin(), rest.end()}), std::back_inserter(names));
   return names;
 }
 

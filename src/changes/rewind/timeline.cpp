@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "changes/checkpoints/moved_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/between_moments.h"
 
@@ -217,7 +216,6 @@ class Timeline {
       if (!has_begun) add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
       // What a tool has left when it was over may have the doing of others who were at work.
       if (tool) {
-        for (const std::uint64_t at : step->written_at_ms) row.past.beside.push_back({path, at});
         add(row, std::move(left));
         continue;
       }
@@ -278,9 +276,7 @@ class Timeline {
     // What is in a folder that was moved has older times.
     const bool is_written = to.written_at > 0 && to.written_at >= from.since;
     if (change.whose == Whose::turns && is_written) {
-      const std::uint64_t born = born_at(work_.workspace / to.file.path);
-      const bool was_there = change.before.exists() || born + kClockTick < to.written_at;
-      row.past.beside.push_back({to.file.path, to.written_at, was_there});
+      row.past.beside.push_back({to.file.path, to.written_at});
     }
     const bool goes_on = row.past.has(Whose::turns) || change.whose == Whose::unclear;
     if (goes_on && is_torn(change)) change.whose = Whose::turns;

@@ -187,6 +187,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
     return protected_files(rules.of("", top), top);
   };
   services.follow_project.add(services.reviews);
+  services.follow_project.add(services.rollbacks);
   services.follow_project.add(services.worktrees);
   services.follow_project.add(services.turn_queue);
   services.follow_project.add(

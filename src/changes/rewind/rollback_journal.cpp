@@ -38,6 +38,7 @@
 #include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_write_lock.h"
+#include "settings/workspace_directories.h"
 
 namespace brask {
 
@@ -593,6 +594,10 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
 }
 
 void RollbackJournals::settle_alone(const RollbackJournal& journal) const {
+  // Its disk may be away, or somebody has renamed it.
+  if (!journal.workspace.empty() && !is_folder(journal.workspace)) {
+    throw failure("find", journal.workspace, ENOENT);
+  }
   const auto tree = journal.workspace.empty() ? std::nullopt : lock_files(journal.workspace);
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
@@ -612,9 +617,18 @@ std::vector<fs::path> RollbackJournals::list() const {
 namespace {
 
 // Nothing when somebody else has settled it.
-std::optional<RollbackJournal> read_journal(const fs::path& file) {
+std::optional<RollbackJournal> read_journal(const fs::path& file,
+                                            const std::vector<ProjectMove>& moves = {}) {
   auto journal = read_json_file<RollbackJournal>(file);
   if (!journal) return std::nullopt;
+  for (const ProjectMove& move : moves) {
+    const auto follow = [&](NotedPath& path) {
+      path = fs::path(move.follow(path.native()).value_or(path));
+    };
+    follow(journal->workspace);
+    follow(journal->session_dir);
+    for (RollbackJournal::File& it : journal->files) follow(it.path);
+  }
   journal->directory = file.parent_path();
   validate_session_id(journal->session_id);
   if (file.stem() != journal->id || journal->session_dir.filename() != journal->session_id) {
@@ -636,10 +650,10 @@ void RollbackJournals::settle(const std::string& session_id) const {
   }
 }
 
-void RollbackJournals::recover(const fs::path& file) const {
+void RollbackJournals::recover(const fs::path& file, const std::vector<ProjectMove>& moves) const {
   std::optional<RollbackJournal> journal;
   try {
-    journal = read_journal(file);
+    journal = read_journal(file, moves);
   } catch (const Failure& unreadable) {
     set_aside(file, unreadable.what());
   }
@@ -651,16 +665,20 @@ void RollbackJournals::recover(const fs::path& file) const {
   const EngineSession session = engine_sessions_.of(journal->session_id);
   if (status_of(session.notes()) && !(engine = try_lock_turns(session))) return;
   // The other may have come to its end until then.
-  if (!(journal = read_journal(file))) return;
+  if (!(journal = read_journal(file, moves))) return;
   settle_alone(*journal);
 }
 
-void RollbackJournals::recover() const {
+void RollbackJournals::recover(const std::vector<ProjectMove>& moves) const {
   attempt<Failure>("changes", "", [&] {
     for (const fs::path& file : list()) {
-      attempt("changes", "Cannot recover " + file.string(), [&] { recover(file); });
+      attempt("changes", "Cannot recover " + file.string(), [&] { recover(file, moves); });
     }
   });
+}
+
+void RollbackJournals::follow(const ProjectMove& move) const {
+  recover({move, {project_data(roots_, move.before), project_data(roots_, move.now)}});
 }
 
 }  // namespace brask

@@ -18,6 +18,7 @@
 #include "base/failure.h"
 #include "changes/review/undo.h"
 #include "changes/review/user_writes.h"
+#include "settings/project_move.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -81,7 +82,8 @@ struct RollbackJournal;
 class RollbackJournals {
  public:
   explicit RollbackJournals(const StorageRoots& roots)
-      : directory_(roots.user_root / "rollback-transactions"),
+      : roots_(roots),
+        directory_(roots.user_root / "rollback-transactions"),
         undos_(roots),
         user_writes_(roots),
         engine_sessions_(EngineSessions::below(roots.user_root)) {}
@@ -96,7 +98,9 @@ class RollbackJournals {
   // The same as settle() for all sessions, when a daemon starts. Those that somebody is at work
   // on are left alone. What can't be settled is told in the log, and never keeps the daemon from
   // starting.
-  void recover() const;
+  void recover(const std::vector<ProjectMove>& moves = {}) const;
+  // The same for a project that was renamed before anybody could do it.
+  void follow(const ProjectMove& move) const;
 
  private:
   std::vector<std::filesystem::path> list() const;
@@ -104,8 +108,9 @@ class RollbackJournals {
   bool is_committed(const RollbackJournal& journal) const;
   void settle(const RollbackJournal& journal) const;
   void settle_alone(const RollbackJournal& journal) const;  // with the locks that apply() has
-  void recover(const std::filesystem::path& file) const;
+  void recover(const std::filesystem::path& file, const std::vector<ProjectMove>& moves) const;
 
+  const StorageRoots roots_;
   const std::filesystem::path directory_;
   const Undos undos_;
   mutable UserWrites user_writes_;  // what goes back is his doing

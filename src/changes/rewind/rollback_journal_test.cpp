@@ -342,6 +342,25 @@ TEST_F(Rollback, IsSettledAfterACrash) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
+// Its disk may be out, or somebody has renamed it.
+TEST_F(Rollback, WaitsAfterACrashForAProjectThatIsAway) {
+  const pid_t child = ::fork();
+  if (child == 0) {
+    RollbackPlan cut = plan();
+    cut.files.back().is_expected = [](const fs::path&) -> bool { ::_exit(0); };
+    journals.apply(cut);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  const fs::path renamed = directory / "renamed";
+  fs::rename(work, renamed);
+  journals.recover();
+  EXPECT_NE(files_of(renamed), before);
+  journals.follow({work, renamed});
+  EXPECT_EQ(files_of(renamed), before);
+  EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
 // What was staged goes back last, and is there again when the files are.
 TEST_F(Rollback, TakesTheIndexAlong) {
   const auto staged = [&] { return git_text(work, {"ls-files", "-s"}); };

@@ -12,9 +12,9 @@
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/find_program.h"
-#include "base/process/keeper.h"
 #include "base/process/run.h"
 #include "base/process/run_to_its_end.h"
+#include "base/process/start_program.h"
 
 namespace brask {
 namespace {
@@ -331,13 +331,10 @@ TEST(Child, DISABLED_StartsOneThatNeverOutlivesUs) {
 }
 
 TEST(Child, DISABLED_IsStartingOneThatNeverOutlivesUs) {
-  const std::vector<Kept> others(9);
-  const Kept unwatched;  // number 10
-  Command command = shell("echo $$; exec sleep 60");
-  command.environment = {{Kept::kVariable, unwatched.start()}};
-  command.pipe_output = true;
-  const Child child(command);
-  OtherProcess::report(std::to_string(read_id(child)));
+  Command command = shell("exec sleep 60");
+  command.never_outlives_us = true;
+  // Nobody has noted its id.
+  OtherProcess::report(std::to_string(start_program(command, {-1, -1, -1})));
   sleep_until(kNever);
 }
 

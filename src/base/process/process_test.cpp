@@ -452,15 +452,11 @@ TEST(RunToItsEndTest, KeepsItsLocksUntilTheProgramHasEnded) {
   const std::filesystem::path lock = files / "lock", begun = files / "begun", end = files / "end";
   for (const bool is_too_slow : {false, true}) {
     auto run = spawn([&] {
-      Descriptor opened(::open(lock.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-      Descriptor same(::fcntl(opened.get(), F_DUPFD_CLOEXEC, 0));
-      std::vector<LockedFile> locked;
-      locked.push_back(
-          {std::move(same), FileLock::acquire(std::move(opened), FileLockMode::exclusive)});
+      const auto locked = std::make_shared<std::vector<FileLock>>();
+      locked->push_back(FileLock::acquire(lock));
       run_to_its_end(shell("trap '' TERM; echo loud; touch " + begun.string() + "; until [ -e " +
                            end.string() + " ]; do sleep 0.01; done"),
-                     {.time = is_too_slow ? 2s : 1h, .grace = 60s},
-                     std::make_shared<const std::vector<LockedFile>>(std::move(locked)));
+                     {.time = is_too_slow ? 2s : 1h, .grace = 60s}, locked);
     });
     ASSERT_TRUE(soon([&] { return std::filesystem::exists(begun); }));
     if (!is_too_slow) run.cancel();

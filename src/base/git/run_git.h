@@ -54,9 +54,12 @@ struct GitOptions {
   std::size_t output = std::size_t{1} << 30;
 };
 
-// The beginning of a command that shows differences as git itself sees them: the programs that the
-// user or a repository has for that don't run.
-inline const std::vector<std::string> kPlainDiff = {"diff", "--no-ext-diff", "--no-textconv"};
+// A command that shows differences as git itself sees them: the programs that the user or a
+// repository has for that don't run.
+inline std::vector<std::string> plain_diff(std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), {"diff", "--no-ext-diff", "--no-textconv"});
+  return arguments;
+}
 
 // What git answers doesn't depend on the user's settings for colours, prefixes and new files.
 // An empty directory is ours. Variables by which somebody else's git tells its children

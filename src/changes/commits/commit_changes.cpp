@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "base/git/git_error.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/status_entry.h"
 #include "base/or_say.h"
@@ -28,16 +29,15 @@ struct LineCounts {
 };
 
 // Shows no text of files that are too large to be told to a model anyway.
-std::vector<std::string> short_diff() {
-  std::vector<std::string> arguments = {"-c", "core.bigFileThreshold=1m"};
-  arguments.insert(arguments.end(), kPlainDiff.begin(), kPlainDiff.end());
+std::vector<std::string> short_diff(std::vector<std::string> arguments) {
+  arguments = plain_diff(std::move(arguments));
+  arguments.insert(arguments.begin(), {"-c", "core.bigFileThreshold=1m"});
   return arguments;
 }
 
 // Of what is staged, or of all the rest. Nothing when git fails.
 std::string diff(const std::string& repository, bool staged, std::vector<std::string> arguments,
-                 const std::vector<std::string>& form, std::vector<std::string> paths = {}) {
-  arguments.insert(arguments.end(), form.begin(), form.end());
+                 std::vector<std::string> paths = {}) {
   if (staged) arguments.emplace_back("--cached");
   try {
     return git_bytes(repository, std::move(arguments), {.paths = std::move(paths)});
@@ -67,9 +67,9 @@ Shareable shareable(const std::filesystem::path& top, std::string_view names,
 }
 
 std::string shared_diff(const std::string& top, bool staged, const PermissionPort::FileTest& kept) {
-  const auto changed = diff(top, staged, kPlainDiff, {"--name-only", "--no-renames", "-z"});
+  const auto changed = diff(top, staged, plain_diff({"--name-only", "--no-renames", "-z"}));
   const auto [shown, names] = shareable(top, changed, kept);
-  return (shown.empty() ? "" : diff(top, staged, short_diff(), {"--unified=2"}, shown)) + names;
+  return (shown.empty() ? "" : diff(top, staged, short_diff({"--unified=2"}), shown)) + names;
 }
 
 // Files that git doesn't know yet, as it shows added ones; a little more than `most` bytes of them.
@@ -82,9 +82,7 @@ std::string new_files(const std::string& repository, std::size_t most,
         kept);
     text = names;
     for (const std::string& name : shown) {
-      std::vector<std::string> arguments = short_diff();
-      arguments.insert(arguments.end(), {"--no-index", "--", "/dev/null", name});
-      text += run_git(repository, std::move(arguments)).text;
+      text += run_git(repository, short_diff({"--no-index", "--", "/dev/null", name})).text;
       if (text.size() > most) break;
     }
   } catch (const std::exception&) {
@@ -139,8 +137,9 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
   };
   const bool is_chosen = std::ranges::any_of(entries, is_staged);
   std::map<std::string, LineCounts, std::less<>> counts;
-  count_lines(diff(repository, true, kPlainDiff, {"--numstat", "-z"}), counts);
-  if (!is_chosen) count_lines(diff(repository, false, kPlainDiff, {"--numstat", "-z"}), counts);
+  const auto numbers = plain_diff({"--numstat", "-z"});
+  count_lines(diff(repository, true, numbers), counts);
+  if (!is_chosen) count_lines(diff(repository, false, numbers), counts);
   std::vector<StagedChange> changes;
   for (const GitStatusEntry& entry : entries) {
     const auto& [letters, path] = entry;
@@ -158,9 +157,9 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
 
 std::string diff_for_commit(const std::string& repository, const PermissionPort::FileTest& kept) {
   constexpr std::size_t kMostBytes = 20'000;
-  std::string top = run_git(repository, {"rev-parse", "--show-toplevel"}).text;
-  top.resize(std::min(top.size(), top.rfind('\n')));  // a name may end in white space
-  if (top.empty()) return "";
+  const auto tree = git_around(repository);
+  if (!tree) return "";
+  const std::string top = tree->top;
   std::string text = to_utf8(shared_diff(top, true, kept));
   if (is_blank(text)) text = to_utf8(shared_diff(top, false, kept));
   if (is_blank(text)) text = to_utf8(new_files(repository, kMostBytes, kept));

@@ -28,7 +28,7 @@ std::optional<std::string> operand(const Json& options, const char* name) {
 std::string run_diff(const PanelGit& git, const char* failure, const Json& options,
                      std::vector<std::string> form, std::vector<std::string> paths = {},
                      const std::string& own_index = {}) {
-  std::vector<std::string> arguments = kPlainDiff;
+  std::vector<std::string> arguments = plain_diff(std::move(form));
   if (first_boolean(options, {"reviewSafe", "review_safe"}) == true) {
     arguments.emplace_back("--find-renames");
     arguments[0] = kWholeDiff;
@@ -38,7 +38,6 @@ std::string run_diff(const PanelGit& git, const char* failure, const Json& optio
   if (!own_index.empty()) {
     arguments.insert(arguments.begin(), {"-c", "diff.autoRefreshIndex=true"});
   }
-  arguments.insert(arguments.end(), form.begin(), form.end());
   if (options["staged"].boolean() == true) arguments.emplace_back("--cached");
   const auto commit = operand(options, "commit");
   const auto source = operand(options, "source"), target = operand(options, "target");

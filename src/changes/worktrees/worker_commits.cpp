@@ -34,9 +34,7 @@ std::vector<std::string> open_conflicts(const std::string& worktree) {
   auto files = conflicting_files(worktree);
   if (files.empty()) return files;
   const auto diff = [&](std::vector<std::string> form) {
-    std::vector<std::string> arguments = kPlainDiff;
-    arguments.insert(arguments.end(), form.begin(), form.end());
-    return try_git(worktree, std::move(arguments)).text;
+    return try_git(worktree, plain_diff(std::move(form))).text;
   };
   if (diff({"--check"}).find(": leftover conflict marker") != std::string::npos) return files;
   const std::string changed = diff({"--name-only", "-z", "AUTO_MERGE", "--"});

@@ -19,6 +19,7 @@
 #include "base/process/cage.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
+#include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -298,6 +299,18 @@ std::vector<std::string_view> split_records(std::string_view output) {
   std::vector<std::string_view> records;
   while (!output.empty()) records.push_back(take_until('\0', output));
   return records;
+}
+
+std::vector<std::optional<std::string_view>> split_objects(std::string_view output) {
+  std::vector<std::optional<std::string_view>> texts;
+  while (!output.empty()) {
+    // "{id} blob {size}", the bytes and a line feed; or "{id} missing".
+    const std::string_view head = take_until('\n', output);
+    const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
+    texts.push_back(size ? std::optional(output.substr(0, *size)) : std::nullopt);
+    if (size) output.remove_prefix(std::min(*size + 1, output.size()));
+  }
+  return texts;
 }
 
 std::vector<std::string_view> split_changed(std::string_view output) {

@@ -2,7 +2,7 @@
 // that callers need.
 #pragma once
 
-#include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -108,6 +108,8 @@ std::string git_bytes(const std::string& directory, std::vector<std::string> arg
 
 // The records that a command with "-z" has written. They live as long as the output.
 std::vector<std::string_view> split_records(std::string_view output);
+// The same of what "cat-file --batch" says of objects; nothing where there is none.
+std::vector<std::optional<std::string_view>> split_objects(std::string_view output);
 
 // Lists the files that differ, with "--no-renames". "--name-only" also names those that were only
 // touched, unless git may lock the index to note that.

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
-#include <system_error>
 
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
@@ -94,19 +93,15 @@ std::string new_files(const std::string& repository, std::size_t most,
 // "3\t1\tpath\0", or "3\t1\t\0old\0new\0" for a rename. Files without lines have "-".
 void count_lines(std::string_view output, std::map<std::string, LineCounts, std::less<>>& counts) {
   while (!output.empty()) {
-    std::string_view entry = take_until('\0', output);
-    const std::size_t first = entry.find('\t');
-    const std::size_t second = entry.find('\t', first + 1);
-    if (first == entry.npos || second == entry.npos) continue;
-    std::string_view path = entry.substr(second + 1);
+    std::string_view path = take_until('\0', output);
+    const std::string_view added = take_until('\t', path), removed = take_until('\t', path);
     if (path.empty()) {
       take_until('\0', output);
       path = take_until('\0', output);
     }
     LineCounts& lines = counts[std::string(path)];
-    lines.additions += parse_number<std::uint64_t>(entry.substr(0, first)).value_or(0);
-    lines.deletions +=
-        parse_number<std::uint64_t>(entry.substr(first + 1, second - first - 1)).value_or(0);
+    lines.additions += parse_number<std::uint64_t>(added).value_or(0);
+    lines.deletions += parse_number<std::uint64_t>(removed).value_or(0);
   }
 }
 
@@ -117,23 +112,17 @@ FileChangeType change_type(std::string_view letters) {
   return has('A') || letters == "??" ? FileChangeType::added : FileChangeType::modified;
 }
 
-std::string status_of(const std::string& repository) {
-  const Output output = or_say("Failed to invoke git status", [&] {
-    return run_git(repository, {"status", "--porcelain", "-z"});
-  });
-  if (!output.status.success()) throw Failure("git status failed: " + git_complaint(output));
-  return output.text;
-}
-
 }  // namespace
 
 std::vector<StagedChange> commit_changes(const std::string& repository) {
-  const std::string status = status_of(repository);
-  std::vector<GitStatusEntry> entries;
-  for (std::string_view rest = status; !rest.empty();) entries.push_back(take_status_entry(rest));
+  const Output status = or_say("Failed to invoke git status", [&] {
+    return run_git(repository, {"status", "--porcelain", "-z"});
+  });
+  if (!status.status.success()) throw Failure("git status failed: " + git_complaint(status));
+  const auto entries = status_entries(status.text);
   // The first letter tells of the index, the second of the files.
   const auto is_staged = [](const GitStatusEntry& it) {
-    return it.letters.find_first_of(" ?") != 0 && !it.letters.empty();
+    return it.letters.find_first_of(" ?") != 0;
   };
   const bool is_chosen = std::ranges::any_of(entries, is_staged);
   std::map<std::string, LineCounts, std::less<>> counts;

@@ -166,7 +166,7 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   refuse_open_conflicts(path);
   std::vector<std::string> add = {"add", "-A"};
   // A new file may lie outside of what the user has checked out.
-  if (PanelGit(path).may_be_sparse()) add.emplace_back("--sparse");
+  if (PanelGit(path).has_noted("info/sparse-checkout")) add.emplace_back("--sparse");
   add.insert(add.end(), {"--", ":(top)"});
   for (const std::string& inner : inner_repositories(path)) {
     add.push_back(":(top,exclude,literal)" + inner);

@@ -81,16 +81,15 @@ FileLock::~FileLock() {
 }
 
 std::optional<FileLock> lock_directory(const std::filesystem::path& directory) {
-  return lock_directory(directory, std::chrono::seconds(3), [] {});
+  return lock_place(directory, FileLockMode::exclusive, std::chrono::seconds(3), [] {});
 }
 
-std::optional<FileLock> lock_directory(const std::filesystem::path& directory, Duration patience,
-                                       void (*when_it_ends)()) {
-  Descriptor opened(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+std::optional<FileLock> lock_place(const std::filesystem::path& place, FileLockMode mode,
+                                   Duration patience, const std::function<void()>& when_it_ends) {
+  Descriptor opened(::open(place.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!opened) return std::nullopt;
   try {
-    auto lock = within(
-        patience, [&] { return FileLock::acquire(std::move(opened), FileLockMode::exclusive); });
+    auto lock = within(patience, [&] { return FileLock::acquire(std::move(opened), mode); });
     if (lock) return lock;
   } catch (const std::system_error&) {
     return std::nullopt;  // not every file system has such locks

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 
 #include "base/async/deadline.h"
@@ -38,6 +39,11 @@ class FileLock {
   // holder may have made and locked a new one.
   bool is_at(const std::filesystem::path& path) const;
 
+  // For a child that is to hold it as well: the locked file as it is open here.
+  int file() const { return file_.get(); }
+  // Leaves it to those children, if there are any.
+  void leave() { file_.close(); }
+
   FileLock(FileLock&&) = default;
   FileLock& operator=(FileLock&&) = default;
   ~FileLock();
@@ -52,8 +58,10 @@ class FileLock {
 // there. Nothing when the directory can't be locked, or has been for 3 seconds: by then it is by a
 // program that isn't ours, and may be for hours.
 [[nodiscard]] std::optional<FileLock> lock_directory(const std::filesystem::path& directory);
-// The same with another patience. Whoever mustn't go on when it ends throws in `when_it_ends`.
-[[nodiscard]] std::optional<FileLock> lock_directory(const std::filesystem::path& directory,
-                                                     Duration patience, void (*when_it_ends)());
+// The same of anything that is there, in another mode and with another patience. Whoever mustn't go
+// on when it ends throws in `when_it_ends`.
+[[nodiscard]] std::optional<FileLock> lock_place(const std::filesystem::path& place,
+                                                 FileLockMode mode, Duration patience,
+                                                 const std::function<void()>& when_it_ends);
 
 }  // namespace brask

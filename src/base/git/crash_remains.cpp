@@ -25,8 +25,6 @@
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
-#include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 
@@ -178,17 +176,16 @@ void fill_emptied_files(const GitDirectories& tree) {
       size += last->second.size;
     }
     const std::string told = git_bytes(tree.top, {"cat-file", "--batch"}, {.input = ids});
-    for (std::string_view rest = told; file != last; ++file) {
+    const auto texts = split_objects(told);
+    for (auto text = texts.begin(); file != last; ++file, ++text) {
       const auto& [name, lost] = *file;
-      const std::string_view head = take_until('\n', rest);  // "{id} blob {size}"
-      const auto length = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
-      const std::string_view text = rest.substr(0, length.value_or(0));
-      if (length) rest.remove_prefix(std::min(rest.size(), *length + 1));
       const std::string place = (tree.top / name).string();
       attempt("git", "A power cut has emptied " + place, [&] {
         // Nobody has asked for the programs that the repository names, such as those of Git LFS.
-        if (text.size() != lost.size) throw Failure("Only \"git checkout\" brings it back");
-        replace_file(own_place(tree.top, name), text);
+        if (!*text || (*text)->size() != lost.size) {
+          throw Failure("Only \"git checkout\" brings it back");
+        }
+        replace_file(own_place(tree.top, name), **text);
         log_warning("git", "A power cut had emptied " + place);
       });
     }

@@ -19,6 +19,7 @@
 #include "base/process/cage.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
+#include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -40,9 +41,6 @@ bool brings_files(const GitOptions& options) {
   return options.changes && (options.fills_tree || options.runs == ItsPrograms::all);
 }
 
-// Before a path that is no pattern.
-const std::string kLiteral = ":(literal)";
-
 Environment environment_of(const GitOptions& options) {
   Environment environment = own_environment();
   for (const char* name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_COMMON_DIR", "GIT_INDEX_FILE",
@@ -55,6 +53,7 @@ Environment environment_of(const GitOptions& options) {
   if (!options.changes) environment["GIT_OPTIONAL_LOCKS"] = "0";
   if (!options.index_file.empty()) environment["GIT_INDEX_FILE"] = options.index_file;
   if (!options.objects.empty()) environment["GIT_OBJECT_DIRECTORY"] = options.objects;
+  if (!options.paths.empty()) environment["GIT_LITERAL_PATHSPECS"] = "1";
   // We read git's messages. Hooks and filters still have to know how text is encoded.
   if (const auto all = environment.extract("LC_ALL"); all && !all.mapped().empty()) {
     environment["LC_CTYPE"] = all.mapped();
@@ -181,10 +180,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   }
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
-  for (const auto& path : options.paths) {
-    // Git refuses an empty path; a literal one would be the whole tree.
-    all.push_back(path.empty() ? "" : kLiteral + path);
-  }
+  all.insert(all.end(), options.paths.begin(), options.paths.end());
 
   Environment environment = environment_of(options);
   // Git opens the repository that was judged here, whatever lies or gets on the way to it. Hooks
@@ -246,12 +242,6 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
     // Git itself waits for no file of a working tree, and for no name that it gives.
     wait_for_disks({place.directory, place.shared()});
   }
-  // Who reads git's complaints doesn't know how we name files to it.
-  if (!options.paths.empty()) {
-    for (std::size_t at; (at = output.errors.find(kLiteral)) != std::string::npos;) {
-      output.errors.erase(at, kLiteral.size());
-    }
-  }
   if (output.text_cut) {
     throw Failure("git wrote more than " + std::to_string(options.output) + " bytes");
   }
@@ -309,6 +299,18 @@ std::vector<std::string_view> split_records(std::string_view output) {
   std::vector<std::string_view> records;
   while (!output.empty()) records.push_back(take_until('\0', output));
   return records;
+}
+
+std::vector<std::optional<std::string_view>> split_objects(std::string_view output) {
+  std::vector<std::optional<std::string_view>> texts;
+  while (!output.empty()) {
+    // "{id} blob {size}", the bytes and a line feed; or "{id} missing".
+    const std::string_view head = take_until('\n', output);
+    const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
+    texts.push_back(size ? std::optional(output.substr(0, *size)) : std::nullopt);
+    if (size) output.remove_prefix(std::min(*size + 1, output.size()));
+  }
+  return texts;
 }
 
 std::vector<std::string_view> split_changed(std::string_view output) {

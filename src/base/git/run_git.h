@@ -2,7 +2,7 @@
 // that callers need.
 #pragma once
 
-#include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -54,9 +54,12 @@ struct GitOptions {
   std::size_t output = std::size_t{1} << 30;
 };
 
-// The beginning of a command that shows differences as git itself sees them: the programs that the
-// user or a repository has for that don't run.
-inline const std::vector<std::string> kPlainDiff = {"diff", "--no-ext-diff", "--no-textconv"};
+// A command that shows differences as git itself sees them: the programs that the user or a
+// repository has for that don't run.
+inline std::vector<std::string> plain_diff(std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), {"diff", "--no-ext-diff", "--no-textconv"});
+  return arguments;
+}
 
 // What git answers doesn't depend on the user's settings for colours, prefixes and new files.
 // An empty directory is ours. Variables by which somebody else's git tells its children
@@ -105,6 +108,8 @@ std::string git_bytes(const std::string& directory, std::vector<std::string> arg
 
 // The records that a command with "-z" has written. They live as long as the output.
 std::vector<std::string_view> split_records(std::string_view output);
+// The same of what "cat-file --batch" says of objects; nothing where there is none.
+std::vector<std::optional<std::string_view>> split_objects(std::string_view output);
 
 // Lists the files that differ, with "--no-renames". "--name-only" also names those that were only
 // touched, unless git may lock the index to note that.

@@ -1,14 +1,9 @@
 #include "base/git/tree_lock.h"
 
-#include <fcntl.h>
-
 #include <chrono>
 #include <set>
-#include <system_error>
 #include <utility>
 
-#include "base/async/cancel.h"
-#include "base/async/descriptor.h"
 #include "base/failure.h"
 #include "base/git/linked_tree.h"
 
@@ -21,19 +16,9 @@ std::filesystem::path lock_of_files(const GitDirectories& git) {
   return git.is_first() ? git.shared / "objects" : git.own / "commondir";
 }
 
-std::optional<LockedFile> lock(const std::filesystem::path& path, FileLockMode mode,
-                               const char* refusal) {
-  constexpr auto kPatience = std::chrono::seconds(10);
-  Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-  Descriptor same(::fcntl(opened.get(), F_DUPFD_CLOEXEC, 0));
-  if (!same) return std::nullopt;
-  try {
-    auto lock = within(kPatience, [&] { return FileLock::acquire(std::move(opened), mode); });
-    if (lock) return LockedFile{std::move(same), *std::move(lock)};
-  } catch (const std::system_error&) {
-    return std::nullopt;  // not every file system has such locks
-  }
-  throw Failure(refusal);
+std::optional<FileLock> lock(const std::filesystem::path& path, FileLockMode mode,
+                             const char* refusal) {
+  return lock_place(path, mode, std::chrono::seconds(10), [&] { throw Failure(refusal); });
 }
 
 }  // namespace
@@ -41,8 +26,7 @@ std::optional<LockedFile> lock(const std::filesystem::path& path, FileLockMode m
 std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockMode mode,
                                   const char* refusal) {
   const auto git = git_around(inside);
-  auto locked = git ? lock(lock_of_files(*git), mode, refusal) : std::nullopt;
-  return locked ? std::optional(std::move(locked->lock)) : std::nullopt;
+  return git ? lock(lock_of_files(*git), mode, refusal) : std::nullopt;
 }
 
 std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
@@ -61,10 +45,10 @@ std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& pla
 }
 
 LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_files) {
-  std::vector<LockedFile> all;
+  const auto all = std::make_shared<std::vector<FileLock>>();
   const auto add = [&](const std::filesystem::path& path, const char* refusal) {
     if (auto locked = lock(path, FileLockMode::exclusive, refusal)) {
-      all.push_back(*std::move(locked));
+      all->push_back(*std::move(locked));
     }
   };
   if (const auto git = git_around(inside)) {
@@ -75,7 +59,7 @@ LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_file
           "Nothing was changed: files of this repository are still being saved in another window");
     }
   }
-  return std::make_shared<const std::vector<LockedFile>>(std::move(all));
+  return all;
 }
 
 }  // namespace brask

@@ -15,7 +15,6 @@
 #include <cerrno>
 #include <cstddef>
 #include <exception>
-#include <span>
 #include <system_error>
 #include <vector>
 

@@ -105,7 +105,6 @@ std::string ExitStatus::describe() const {
 }
 
 Child::Child(const Command& command) : cage_(command.cage) {
-  if (command.never_outlives_us) kept_.emplace();
   hear_of_ends();
   Pipe in, out, err;
   if (command.pipe_input) {
@@ -123,9 +122,8 @@ Child::Child(const Command& command) : cage_(command.cage) {
                        command.pipe_errors            ? err.write.get()
                        : command.write_errors_to >= 0 ? command.write_errors_to
                                                       : command.write_to},
-                      window.name,
-                      kept_ ? Environment{{Kept::kVariable, kept_->start()}} : Environment());
-
+                      window.name);
+  if (command.never_outlives_us) kept_.emplace(id_);
   process_ = Descriptor(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
   if (!process_) {
     const int error = errno;
@@ -134,7 +132,6 @@ Child::Child(const Command& command) : cage_(command.cage) {
     errno = error;
     fail("pidfd_open");
   }
-  if (kept_) kept_->watch(id_);
   input = std::move(in.write);
   output = std::move(out.read);
   errors = std::move(err.read);

@@ -3,31 +3,30 @@
 
 #include <sys/types.h>
 
-#include <string>
 #include <utility>
 
 namespace brask {
 
-// As long as it lives, a program of its own watches over us, and kills the session when we end
-// without having dropped this.
+// Starts a program of its own, if it doesn't run yet. That watches over us, and when we end it
+// kills the sessions that haven't ended. Throws std::system_error.
+void start_keeper();
+
+// A session "begins" or "ends". The first is said by the session itself, before it is any program:
+// we may be gone before we know its id. That takes no more than a call to the system.
+void tell_keeper(const char* change, pid_t session);
+
+// A session that has begun, and that nobody minds any more when this is dropped.
 class Kept {
  public:
-  // Starts that program, if it doesn't run yet. Throws std::system_error.
-  Kept();
-  Kept(Kept&& other) noexcept
-      : start_(std::exchange(other.start_, "")), session_(std::exchange(other.session_, 0)) {}
+  explicit Kept(pid_t session) : session_(session) {}
+  Kept(Kept&& other) noexcept : session_(std::exchange(other.session_, 0)) {}
   Kept& operator=(Kept&&) = delete;
-  ~Kept();
-
-  // What the session's first process has to have in its environment: we may be gone before we know
-  // its id.
-  static constexpr const char* kVariable = "BRASK_KEEPER_START";
-  const std::string& start() const { return start_; }
-  void watch(pid_t session);
+  ~Kept() {
+    if (session_ != 0) tell_keeper("ends", session_);
+  }
 
  private:
-  std::string start_;  // until it's watched
-  pid_t session_ = 0;
+  pid_t session_;
 };
 
 }  // namespace brask

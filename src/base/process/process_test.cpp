@@ -12,9 +12,9 @@
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/find_program.h"
-#include "base/process/keeper.h"
 #include "base/process/run.h"
 #include "base/process/run_to_its_end.h"
+#include "base/process/start_program.h"
 
 namespace brask {
 namespace {
@@ -331,13 +331,10 @@ TEST(Child, DISABLED_StartsOneThatNeverOutlivesUs) {
 }
 
 TEST(Child, DISABLED_IsStartingOneThatNeverOutlivesUs) {
-  const std::vector<Kept> others(9);
-  const Kept unwatched;  // number 10
-  Command command = shell("echo $$; exec sleep 60");
-  command.environment = {{Kept::kVariable, unwatched.start()}};
-  command.pipe_output = true;
-  const Child child(command);
-  OtherProcess::report(std::to_string(read_id(child)));
+  Command command = shell("exec sleep 60");
+  command.never_outlives_us = true;
+  // Nobody has noted its id.
+  OtherProcess::report(std::to_string(start_program(command, {-1, -1, -1})));
   sleep_until(kNever);
 }
 
@@ -455,15 +452,11 @@ TEST(RunToItsEndTest, KeepsItsLocksUntilTheProgramHasEnded) {
   const std::filesystem::path lock = files / "lock", begun = files / "begun", end = files / "end";
   for (const bool is_too_slow : {false, true}) {
     auto run = spawn([&] {
-      Descriptor opened(::open(lock.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-      Descriptor same(::fcntl(opened.get(), F_DUPFD_CLOEXEC, 0));
-      std::vector<LockedFile> locked;
-      locked.push_back(
-          {std::move(same), FileLock::acquire(std::move(opened), FileLockMode::exclusive)});
+      const auto locked = std::make_shared<std::vector<FileLock>>();
+      locked->push_back(FileLock::acquire(lock));
       run_to_its_end(shell("trap '' TERM; echo loud; touch " + begun.string() + "; until [ -e " +
                            end.string() + " ]; do sleep 0.01; done"),
-                     {.time = is_too_slow ? 2s : 1h, .grace = 60s},
-                     std::make_shared<const std::vector<LockedFile>>(std::move(locked)));
+                     {.time = is_too_slow ? 2s : 1h, .grace = 60s}, locked);
     });
     ASSERT_TRUE(soon([&] { return std::filesystem::exists(begun); }));
     if (!is_too_slow) run.cancel();

@@ -1,14 +1,9 @@
 #include "base/process/run_to_its_end.h"
 
-#include <sys/syscall.h>
-#include <unistd.h>
-
+#include <algorithm>
 #include <cassert>
-#include <cerrno>
-#include <system_error>
 #include <utility>
 
-#include "base/async/task.h"
 #include "base/process/start_program.h"
 
 namespace brask {
@@ -32,14 +27,6 @@ done 2>/dev/null
 // without its locks.
 constexpr const char* kBegin = R"(read -r now && exec "$0" "$@" </dev/null)";
 
-// As long as we are there and the keeper is, whoever waits for the program.
-void keep_locks(const LockedFiles& locked, const Child& keeper) {
-  Descriptor end(static_cast<int>(::syscall(SYS_pidfd_open, keeper.id(), 0)));
-  if (!end) throw std::system_error(errno, std::generic_category(), "pidfd_open");
-  const CancelShield shield;
-  spawn([locked, end = std::move(end)] { wait_for(ready::to_read(end.get())); }).abandon();
-}
-
 }  // namespace
 
 Output run_to_its_end(Command command, const RunLimits& limits, const LockedFiles& locked) {
@@ -50,24 +37,24 @@ Output run_to_its_end(Command command, const RunLimits& limits, const LockedFile
   command.pipe_input = command.pipe_output = command.pipe_errors = true;
   Child child(command);
   std::vector<Child> heirs;  // who do what is left to do when we are gone
-  const auto add_heir = [&](const char* script, const Descriptor& output, const Descriptor& more) {
+  const auto add_heir = [&](const char* script, int output, int more) {
     heirs.emplace_back(Command{.program = "/bin/sh",
                                .arguments = {"-c", script, std::to_string(child.id())},
                                .directory = "/",
                                .pipe_input = true,
-                               .write_to = output.get(),
-                               .write_errors_to = more.get()});
+                               .write_to = output,
+                               .write_errors_to = more});
   };
-  add_heir(kReader, child.output, child.errors);
+  add_heir(kReader, child.output.get(), child.errors.get());
   if (locked && !locked->empty()) {
-    add_heir(kKeeperOfLocks, locked->front().file, locked->back().file);
-    keep_locks(locked, heirs.back());
+    add_heir(kKeeperOfLocks, locked->front().file(), locked->back().file());
   }
   // The last thing that can fail: from here on it would end half-way.
   write_all(child.input.get(), "\n");
   child.input.close();
   const auto leave_heirs = [&] {
     for (Child& heir : heirs) Child::leave(std::move(heir));
+    if (locked) std::ranges::for_each(*locked, &FileLock::leave);
   };
   try {
     Output output = listen_to(child, name, limits);

@@ -9,12 +9,8 @@
 
 namespace brask {
 
-// Locks that a program keeps to its end, also when we are gone by then. Two at most.
-struct LockedFile {
-  Descriptor file;  // open in the same way as that of the lock, so that others can hold it as well
-  FileLock lock;
-};
-using LockedFiles = std::shared_ptr<const std::vector<LockedFile>>;
+// Locks that a program keeps to its end, also when nobody waits for that any more. Two at most.
+using LockedFiles = std::shared_ptr<std::vector<FileLock>>;
 
 // Like run() of a program that reads nothing, but it goes on when this is cancelled, and when we
 // end. Nothing that it or its helpers write fails then, and none of it is kept. What it leaves

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <signal.h>
-#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,12 +13,12 @@
 #include "base/async/wait.h"
 #include "base/process/cage.h"
 #include "base/process/find_program.h"
+#include "base/process/keeper.h"
 
 namespace brask {
 
 namespace {
 
-// The library's calls return their error instead of setting errno.
 void check(int error, const std::string& what) {
   if (error != 0) throw std::system_error(error, std::generic_category(), what);
 }
@@ -31,37 +30,25 @@ Descriptor move_up(int file) {
   return moved;
 }
 
-// How the child's side is to be laid out before the program runs.
+// What a new process does before it is the program.
 class Plan {
  public:
   // Streams and terminal are as start_program() has them.
-  Plan(const std::array<int, 3>& streams, const std::string& terminal, const std::string& directory)
-      : Plan() {
-    terminal.empty() ? use_streams(streams) : use_terminal(terminal);
-    // Whatever we have open beyond the three streams stays with us, also what we were started with.
-    check(posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1), "posix_spawn");
-    directory_ = directory;
-    if (directory.empty()) return;
-    check(posix_spawn_file_actions_addchdir_np(&actions_, directory.c_str()), "posix_spawn");
-  }
-  Plan(const Plan&) = delete;
-  Plan& operator=(const Plan&) = delete;
-  ~Plan() {
-    posix_spawn_file_actions_destroy(&actions_);
-    posix_spawnattr_destroy(&attributes_);
+  Plan(const Command& command, const std::array<int, 3>& streams, const std::string& terminal)
+      : command_(command), terminal_(terminal) {
+    if (!terminal.empty()) return;
+    for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+      const auto index = static_cast<std::size_t>(number);
+      if (streams[index] < 0 && number == STDERR_FILENO) continue;
+      const Descriptor nothing(streams[index] < 0 ? ::open("/dev/null", O_RDWR | O_CLOEXEC) : -1);
+      streams_[index] = move_up(nothing ? nothing.get() : streams[index]);
+    }
   }
 
-  // Gives the error.
+  // Gives the error. Only the new process enters a cage: whoever is in there may end all others
+  // that are. And it leads its session before, which nobody leaves in there.
   int start(pid_t& id, const std::string& program, std::vector<std::string>& arguments,
             std::vector<std::string>& environment) const {
-    return ::posix_spawn(&id, program.c_str(), &actions_, &attributes_, pointers(arguments).data(),
-                         pointers(environment).data());
-  }
-
-  // The same in a cage, but without a terminal. Only the new process enters it: whoever is in there
-  // may end all others that are. And it leads its session before, which nobody leaves in there.
-  int start_in(const Cage& cage, pid_t& id, const std::string& program,
-               std::vector<std::string>& arguments, std::vector<std::string>& environment) const {
     const auto texts = pointers(arguments), variables = pointers(environment);
     Pipe failure = make_pipe();
     failure.write = move_up(failure.write.get());
@@ -70,69 +57,48 @@ class Plan {
     ::pthread_sigmask(SIG_SETMASK, &all, &before);  // no handler of ours runs in there
     const pid_t child = ::vfork();
     if (child == 0) {
-      const int error = become(cage, program.c_str(), texts.data(), variables.data());
+      const int error =
+          become(program.c_str(), texts.data(), variables.data(), failure.write.get());
       [[maybe_unused]] const auto told = ::write(failure.write.get(), &error, sizeof(error));
       ::_exit(1);
     }
     int error = child < 0 ? errno : 0;
-    ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
     failure.write.close();
     if (error == 0 && ::read(failure.read.get(), &error, sizeof(error)) > 0) {
       ::waitpid(child, nullptr, 0);
+      if (command_.never_outlives_us) tell_keeper("ends", child);
     }
+    ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
     id = child;
     return error;
   }
 
  private:
-  Plan() {
-    check(posix_spawnattr_init(&attributes_), "posix_spawn");
-    check(posix_spawn_file_actions_init(&actions_), "posix_spawn");
-    // We ignore broken pipes; the child decides for itself.
-    sigset_t all, none;
-    sigfillset(&all);
-    sigemptyset(&none);
-    posix_spawnattr_setsigdefault(&attributes_, &all);
-    posix_spawnattr_setsigmask(&attributes_, &none);
-    // A session of its own is also a group. And it has no terminal but the one that it is given:
-    // a program that asks for a password at ours would wait for ever, since nobody sees that.
-    posix_spawnattr_setflags(&attributes_,
-                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
-  }
-  void use_streams(const std::array<int, 3>& streams) {
-    for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-      const auto index = static_cast<std::size_t>(number);
-      if (streams[index] < 0 && number == STDERR_FILENO) continue;
-      const Descriptor nothing(streams[index] < 0 ? ::open("/dev/null", O_RDWR | O_CLOEXEC) : -1);
-      moved_[index] = move_up(nothing ? nothing.get() : streams[index]);
-      use(moved_[index].get(), number);
-    }
-  }
-  // The first terminal that a new session opens by its name is its own, with job control and
-  // all that.
-  void use_terminal(const std::string& name) {
-    check(posix_spawn_file_actions_addopen(&actions_, STDIN_FILENO, name.c_str(), O_RDWR, 0),
-          "posix_spawn");
-    use(STDIN_FILENO, STDOUT_FILENO);
-    use(STDIN_FILENO, STDERR_FILENO);
-  }
-  void use(int descriptor, int number) {
-    check(posix_spawn_file_actions_adddup2(&actions_, descriptor, number), "posix_spawn");
-  }
-
   // Gives the error. This process shares our memory until it is the program, so there are no more
   // than calls to the system.
-  int become(const Cage& cage, const char* program, char* const* arguments,
-             char* const* environment) const {
+  int become(const char* program, char* const* arguments, char* const* environment,
+             int failure) const {
+    // A session of its own is also a group. And it has no terminal but the one that it is given: a
+    // program that asks for a password at ours would wait for ever, since nobody sees that.
     ::setsid();
+    if (command_.never_outlives_us) tell_keeper("begins", ::getpid());
+    // Up to here broken pipes are ignored, as we do; the program decides for itself.
     for (int signal = 1; signal < NSIG; ++signal) ::signal(signal, SIG_DFL);
+    // The first terminal that a new session opens by its name is its own, with job control and
+    // all that.
+    const int window = terminal_.empty() ? -1 : ::open(terminal_.c_str(), O_RDWR);
+    if (!terminal_.empty() && window < 0) return errno;
     for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-      const Descriptor& stream = moved_[static_cast<std::size_t>(number)];
-      if (stream && ::dup2(stream.get(), number) < 0) return errno;
+      const Descriptor& stream = streams_[static_cast<std::size_t>(number)];
+      const int file = stream ? stream.get() : window;
+      if (file >= 0 && ::dup2(file, number) < 0) return errno;
     }
-    ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
-    if (!directory_.empty() && ::chdir(directory_.c_str()) != 0) return errno;
-    if (const int error = cage.enter()) return error;
+    if (const int error = command_.cage ? command_.cage->enter() : 0) return error;
+    // Whatever else we have open stays with us. Somebody may wait for the end of a pipe, and the
+    // disk with the directory may not answer.
+    ::close_range(STDERR_FILENO + 1, static_cast<unsigned>(failure) - 1, 0);
+    ::close_range(static_cast<unsigned>(failure) + 1, ~0U, 0);
+    if (!command_.directory.empty() && ::chdir(command_.directory.c_str()) != 0) return errno;
     sigset_t none;
     sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
@@ -148,15 +114,13 @@ class Plan {
     return pointers;
   }
 
-  posix_spawnattr_t attributes_;
-  posix_spawn_file_actions_t actions_;
-  std::array<Descriptor, 3> moved_;
-  std::string directory_;
+  const Command& command_;
+  const std::string& terminal_;
+  std::array<Descriptor, 3> streams_;
 };
 
-std::vector<std::string> environment_of(const Command& command, const Environment& more) {
-  Environment environment = more;
-  environment.insert(command.environment.begin(), command.environment.end());
+std::vector<std::string> environment_of(const Command& command) {
+  Environment environment = command.environment;
   if (command.inherit_environment) environment.merge(own_environment());
   std::vector<std::string> entries;
   for (const auto& [name, value] : environment) entries.push_back(name + "=" + value);
@@ -184,20 +148,20 @@ std::string locate(const Command& command) {
 }
 
 pid_t start_program(const Command& command, const std::array<int, 3>& streams,
-                    const std::string& terminal, const Environment& more) {
+                    const std::string& terminal) {
+  if (command.never_outlives_us) start_keeper();
   std::vector<std::string> arguments = {command.program};
   arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
-  auto environment = environment_of(command, more);
+  auto environment = environment_of(command);
   check_texts({command.directory}, command.program);
   check_texts(arguments, command.program);
   check_texts(environment, command.program);
   const std::string program = locate(command);
 
-  const Plan plan(streams, terminal, command.directory);
+  const Plan plan(command, streams, terminal);
   pid_t id = 0;
   const auto start = [&](const std::string& program) {
-    return command.cage ? plan.start_in(*command.cage, id, program, arguments, environment)
-                        : plan.start(id, program, arguments, environment);
+    return plan.start(id, program, arguments, environment);
   };
   int error = start(program);
   // If we have just written the program, a child that is being started at this moment

@@ -45,18 +45,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What agents remember of a project. Other chats write there too, so no turn takes it back.
-constexpr std::string_view kMemory = ".brask/memory/";
-
-// What we put there for a moment only, such as a folder that is being copied.
-bool is_passing(const fs::path& path) {
-  return std::ranges::any_of(path, [](const fs::path& name) {
-    return name.native().starts_with(".brask-rollback-") || is_half_written(name.native());
-  });
-}
-
-bool is_for_checkpoints(const std::string& path) {
-  return !path.starts_with(kMemory) && !is_passing(path);
+// Not what agents remember of a project: other chats write there too, so no turn takes it back. Nor
+// what we put there for a moment only, such as a folder that is being copied.
+bool is_for_checkpoints(const fs::path& path) {
+  return !path.native().starts_with(".brask/memory/") &&
+         std::ranges::none_of(path, [](const fs::path& name) {
+           return name.native().starts_with(".brask-rollback-") || is_half_written(name.native());
+         });
 }
 
 constexpr const char* kPart = "workspace_not_repository_root";
@@ -443,15 +438,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     now.store = store;
     const fs::space_info disk = fs::space(store, error);
     Capture capture(now, workspace, limits, error ? UINT64_MAX : disk.available, known.join());
-    bool is_any_passing = false;
     for (const auto& change : status.changes) {
-      if (is_for_checkpoints(change.path)) {
-        capture.add(change);
-      } else {
-        is_any_passing |= is_passing(change.path);
-      }
+      if (is_for_checkpoints(change.path)) capture.add(change);
     }
-    if (is_any_passing) remove_half_written();  // another window may have died
     // The smallest first: a large one leaves the others their room.
     std::set<std::pair<std::uintmax_t, std::string>> ignored, untold;
     const auto add = [&](auto& sorted, const auto& paths) {
@@ -494,9 +483,6 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     tracked.join();
     return now;
   } catch (const GitError& failure) {
-    if (is_ownership_refusal(failure.about)) {
-      return {.workspace_path = now.workspace_path, .unavailable_reason = kUntrusted};
-    }
     if (!mend_own_repository(repositories, format)) {
       throw Failure(std::string("git operation failed: ") + failure.about);
     }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/async/cancel.h"
+#include "base/async/parallel.h"
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
@@ -163,16 +164,13 @@ void DaemonCheckpointPort::keep_other_trees(const TurnOfTool& tool) {
   const std::filesystem::path root = std::filesystem::canonical(root_, error);
   const auto git = error ? std::nullopt : git_directories(root);
   if (!git || git->top != root) return;
+  auto others = linked_trees(git->shared);
+  std::erase_if(others, [&](const auto& it) { return it == root || !is_within(it, root); });
   within(kNextTry, [&] {
-    std::vector<Task<>> all;
-    for (const std::filesystem::path& tree : linked_trees(git->shared)) {
-      if (tree == root || !is_within(tree, root) || !std::filesystem::exists(tree, error)) continue;
-      all.push_back(spawn([&, tree] {
-        attempt("changes", "Nothing kept of " + tree.string(),
-                [&] { checkpoints_.capture_in_turn(moment_of(tool), tree, true); });
-      }));
-    }
-    for (Task<>& it : all) it.join();
+    each_in_parallel(others.size(), others, [&](const std::filesystem::path& tree) {
+      attempt("changes", "Nothing kept of " + tree.string(),
+              [&] { checkpoints_.capture_in_turn(moment_of(tool), tree, true); });
+    });
   });
   const auto end = Clock::now();
   if (end - begin > kShortWait) next_of_other_trees_ = end + kMostOfTime * (end - begin);

@@ -80,13 +80,11 @@ std::vector<std::string> under_way_in(const fs::path& workspace) {
 
 void note_git(CheckpointSnapshot& snapshot) {
   snapshot.under_way = under_way_in(snapshot.workspace_path);
-  const Output head =
-      run_git(snapshot.workspace_path, {"rev-parse", "HEAD", "--abbrev-ref", "HEAD"});
-  if (!head.status.success()) return;
-  std::string_view rest = head.text;
-  snapshot.git_head = take_until('\n', rest);
-  snapshot.git_branch = trim(rest);
-  if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
+  const Output head = run_git(snapshot.workspace_path, {"rev-parse", "--verify", "HEAD"});
+  const auto git = git_directories(snapshot.workspace_path);
+  if (!head.status.success() || !git) return;
+  snapshot.git_head = trim(head.text);
+  snapshot.git_branch = git->branch();
 }
 
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {

@@ -12,6 +12,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/fair_guarded.h"
 #include "base/crypto/random.h"
+#include "base/files/directory_size.h"
 #include "base/files/entries_in.h"
 #include "base/files/private_directory.h"
 #include "base/files/read_file.h"
@@ -22,7 +23,6 @@
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "base/text/or_os_error.h"
 
 namespace brask {
@@ -56,15 +56,8 @@ bool is_taken_by_git(const fs::path& repository) {
 // Git writes all texts once more before it removes the old ones.
 bool has_room_to_pack(const fs::path& repository, std::uint64_t left) {
   std::error_code error;
-  std::uint64_t needed = left;
-  for (fs::recursive_directory_iterator it(repository / "objects", error), end; !error && it != end;
-       it.increment(error)) {
-    std::error_code ignored;
-    const std::uint64_t size = it->is_regular_file(ignored) ? it->file_size(ignored) : 0;
-    if (!ignored) needed += size;
-  }
   const fs::space_info disk = fs::space(repository, error);
-  return error || disk.available > needed;
+  return error || disk.available > left + directory_size(repository / "objects");
 }
 
 // False where that wouldn't leave so much of the disk.
@@ -245,15 +238,14 @@ fs::path object_file(const fs::path& repository, const std::string& id) {
 
 std::string git_in(const std::string& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
-  std::vector<std::string> all;
   // Git may be set to take no directory for a repository that isn't named as one.
   std::error_code error;
   if (!fs::exists(fs::path(place) / ".git", error)) {
     // A log of references would keep what they no longer name.
-    all.insert(all.end(), {"-c", "core.logAllRefUpdates=false", "--git-dir=" + place});
+    arguments.insert(arguments.begin(),
+                     {"-c", "core.logAllRefUpdates=false", "--git-dir=" + place});
   }
-  all.insert(all.end(), arguments.begin(), arguments.end());
-  return git_bytes(place, std::move(all), options);
+  return git_bytes(place, std::move(arguments), options);
 }
 
 Blobs::Blobs(const std::string& place, const std::vector<std::string>& ids,
@@ -262,18 +254,7 @@ Blobs::Blobs(const std::string& place, const std::vector<std::string>& ids,
   GitOptions all = options;
   for (const std::string& id : ids) all.input += id + "\n";
   all_ = git_in(place, {"cat-file", "--batch"}, all);
-  // "{id} blob {size}", the bytes and a line feed; or "{id} missing".
-  std::string_view rest = all_;
-  for (std::size_t at = 0; at < ids.size(); ++at) {
-    const std::string_view head = take_until('\n', rest);
-    const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
-    if (!size || rest.size() < *size) {
-      texts_.emplace_back();
-      continue;
-    }
-    texts_.emplace_back(rest.substr(0, *size));
-    rest.remove_prefix(std::min(*size + 1, rest.size()));
-  }
+  texts_ = split_objects(all_);
 }
 
 void add_data(std::string& stream, std::string_view bytes) {

@@ -1,7 +1,6 @@
 // What a checkpoint knows of single files.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <optional>

@@ -7,7 +7,7 @@
 
 #include "base/git/git_error.h"
 #include "base/log/attempt.h"
-#include "base/text/letters.h"
+#include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
 #include "settings/chats_in_git.h"
@@ -29,13 +29,7 @@ void delete_refs(const std::string& place, const auto& find_commands) {
 }  // namespace
 
 std::string ref_name(const std::string& session_id, const std::string& checkpoint_id) {
-  std::string name;
-  for (const char c : checkpoint_id) {
-    const bool is_plain = is_letter_or_digit(c) || c == '-' || c == '.';
-    const bool is_first = (c & 0xC0) != 0x80;  // of a character
-    if (is_plain || is_first) name += is_plain ? c : '_';
-  }
-  return checkpoint_names_of(session_id) + name;
+  return checkpoint_names_of(session_id) + plain_name(checkpoint_id, "-.");
 }
 
 const std::string& place_of(const CheckpointSnapshot& snapshot) {

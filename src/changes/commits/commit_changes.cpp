@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
-#include <system_error>
 
 #include "base/git/git_error.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/status_entry.h"
 #include "base/or_say.h"
@@ -28,16 +28,15 @@ struct LineCounts {
 };
 
 // Shows no text of files that are too large to be told to a model anyway.
-std::vector<std::string> short_diff() {
-  std::vector<std::string> arguments = {"-c", "core.bigFileThreshold=1m"};
-  arguments.insert(arguments.end(), kPlainDiff.begin(), kPlainDiff.end());
+std::vector<std::string> short_diff(std::vector<std::string> arguments) {
+  arguments = plain_diff(std::move(arguments));
+  arguments.insert(arguments.begin(), {"-c", "core.bigFileThreshold=1m"});
   return arguments;
 }
 
 // Of what is staged, or of all the rest. Nothing when git fails.
 std::string diff(const std::string& repository, bool staged, std::vector<std::string> arguments,
-                 const std::vector<std::string>& form, std::vector<std::string> paths = {}) {
-  arguments.insert(arguments.end(), form.begin(), form.end());
+                 std::vector<std::string> paths = {}) {
   if (staged) arguments.emplace_back("--cached");
   try {
     return git_bytes(repository, std::move(arguments), {.paths = std::move(paths)});
@@ -67,9 +66,9 @@ Shareable shareable(const std::filesystem::path& top, std::string_view names,
 }
 
 std::string shared_diff(const std::string& top, bool staged, const PermissionPort::FileTest& kept) {
-  const auto changed = diff(top, staged, kPlainDiff, {"--name-only", "--no-renames", "-z"});
+  const auto changed = diff(top, staged, plain_diff({"--name-only", "--no-renames", "-z"}));
   const auto [shown, names] = shareable(top, changed, kept);
-  return (shown.empty() ? "" : diff(top, staged, short_diff(), {"--unified=2"}, shown)) + names;
+  return (shown.empty() ? "" : diff(top, staged, short_diff({"--unified=2"}), shown)) + names;
 }
 
 // Files that git doesn't know yet, as it shows added ones; a little more than `most` bytes of them.
@@ -82,9 +81,7 @@ std::string new_files(const std::string& repository, std::size_t most,
         kept);
     text = names;
     for (const std::string& name : shown) {
-      std::vector<std::string> arguments = short_diff();
-      arguments.insert(arguments.end(), {"--no-index", "--", "/dev/null", name});
-      text += run_git(repository, std::move(arguments)).text;
+      text += run_git(repository, short_diff({"--no-index", "--", "/dev/null", name})).text;
       if (text.size() > most) break;
     }
   } catch (const std::exception&) {
@@ -96,19 +93,15 @@ std::string new_files(const std::string& repository, std::size_t most,
 // "3\t1\tpath\0", or "3\t1\t\0old\0new\0" for a rename. Files without lines have "-".
 void count_lines(std::string_view output, std::map<std::string, LineCounts, std::less<>>& counts) {
   while (!output.empty()) {
-    std::string_view entry = take_until('\0', output);
-    const std::size_t first = entry.find('\t');
-    const std::size_t second = entry.find('\t', first + 1);
-    if (first == entry.npos || second == entry.npos) continue;
-    std::string_view path = entry.substr(second + 1);
+    std::string_view path = take_until('\0', output);
+    const std::string_view added = take_until('\t', path), removed = take_until('\t', path);
     if (path.empty()) {
       take_until('\0', output);
       path = take_until('\0', output);
     }
     LineCounts& lines = counts[std::string(path)];
-    lines.additions += parse_number<std::uint64_t>(entry.substr(0, first)).value_or(0);
-    lines.deletions +=
-        parse_number<std::uint64_t>(entry.substr(first + 1, second - first - 1)).value_or(0);
+    lines.additions += parse_number<std::uint64_t>(added).value_or(0);
+    lines.deletions += parse_number<std::uint64_t>(removed).value_or(0);
   }
 }
 
@@ -119,28 +112,23 @@ FileChangeType change_type(std::string_view letters) {
   return has('A') || letters == "??" ? FileChangeType::added : FileChangeType::modified;
 }
 
-std::string status_of(const std::string& repository) {
-  const Output output = or_say("Failed to invoke git status", [&] {
-    return run_git(repository, {"status", "--porcelain", "-z"});
-  });
-  if (!output.status.success()) throw Failure("git status failed: " + git_complaint(output));
-  return output.text;
-}
-
 }  // namespace
 
 std::vector<StagedChange> commit_changes(const std::string& repository) {
-  const std::string status = status_of(repository);
-  std::vector<GitStatusEntry> entries;
-  for (std::string_view rest = status; !rest.empty();) entries.push_back(take_status_entry(rest));
+  const Output status = or_say("Failed to invoke git status", [&] {
+    return run_git(repository, {"status", "--porcelain", "-z"});
+  });
+  if (!status.status.success()) throw Failure("git status failed: " + git_complaint(status));
+  const auto entries = status_entries(status.text);
   // The first letter tells of the index, the second of the files.
   const auto is_staged = [](const GitStatusEntry& it) {
-    return it.letters.find_first_of(" ?") != 0 && !it.letters.empty();
+    return it.letters.find_first_of(" ?") != 0;
   };
   const bool is_chosen = std::ranges::any_of(entries, is_staged);
   std::map<std::string, LineCounts, std::less<>> counts;
-  count_lines(diff(repository, true, kPlainDiff, {"--numstat", "-z"}), counts);
-  if (!is_chosen) count_lines(diff(repository, false, kPlainDiff, {"--numstat", "-z"}), counts);
+  const auto numbers = plain_diff({"--numstat", "-z"});
+  count_lines(diff(repository, true, numbers), counts);
+  if (!is_chosen) count_lines(diff(repository, false, numbers), counts);
   std::vector<StagedChange> changes;
   for (const GitStatusEntry& entry : entries) {
     const auto& [letters, path] = entry;
@@ -158,9 +146,9 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
 
 std::string diff_for_commit(const std::string& repository, const PermissionPort::FileTest& kept) {
   constexpr std::size_t kMostBytes = 20'000;
-  std::string top = run_git(repository, {"rev-parse", "--show-toplevel"}).text;
-  top.resize(std::min(top.size(), top.rfind('\n')));  // a name may end in white space
-  if (top.empty()) return "";
+  const auto tree = git_around(repository);
+  if (!tree) return "";
+  const std::string top = tree->top;
   std::string text = to_utf8(shared_diff(top, true, kept));
   if (is_blank(text)) text = to_utf8(shared_diff(top, false, kept));
   if (is_blank(text)) text = to_utf8(new_files(repository, kMostBytes, kept));

@@ -1,9 +1,9 @@
 #include "changes/git/differences.h"
 
+#include <set>
+
 #include "base/containers/add_once.h"
-#include "base/files/temporary_directory.h"
 #include "base/git/hide_no_texts.h"
-#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
@@ -24,21 +24,15 @@ std::optional<std::string> operand(const Json& options, const char* name) {
   return text;
 }
 
-// With an index of its own git notes there which files were only touched, and leaves them out.
 std::string run_diff(const PanelGit& git, const char* failure, const Json& options,
-                     std::vector<std::string> form, std::vector<std::string> paths = {},
-                     const std::string& own_index = {}) {
-  std::vector<std::string> arguments = kPlainDiff;
+                     std::vector<std::string> form, std::vector<std::string> paths = {}) {
+  std::vector<std::string> arguments = plain_diff(std::move(form));
   if (first_boolean(options, {"reviewSafe", "review_safe"}) == true) {
     arguments.emplace_back("--find-renames");
     arguments[0] = kWholeDiff;
     const std::string alias = fill_in("alias.{}=!{}git diff", kWholeDiff, kHideNoTexts);
     arguments.insert(arguments.begin(), {"-c", alias});
   }
-  if (!own_index.empty()) {
-    arguments.insert(arguments.begin(), {"-c", "diff.autoRefreshIndex=true"});
-  }
-  arguments.insert(arguments.end(), form.begin(), form.end());
   if (options["staged"].boolean() == true) arguments.emplace_back("--cached");
   const auto commit = operand(options, "commit");
   const auto source = operand(options, "source"), target = operand(options, "target");
@@ -50,9 +44,8 @@ std::string run_diff(const PanelGit& git, const char* failure, const Json& optio
   }
   // So that git takes no revision for a file.
   if (paths.empty()) arguments.emplace_back("--");
-  return git.text(
-      failure, std::move(arguments),
-      {.fetches = is_about_commits, .paths = std::move(paths), .index_file = own_index});
+  return git.text(failure, std::move(arguments),
+                  {.fetches = is_about_commits, .paths = std::move(paths)});
 }
 
 GitChangedFileStatus status_of(std::string_view letter) {
@@ -76,20 +69,9 @@ Json diff_text(const PanelGit& git, const Json& params) {
 }
 
 std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& params) {
-  // A copy of the index, since whoever commits meanwhile is to meet no lock.
-  const TemporaryDirectory copy;
-  std::string own_index;
-  std::error_code error;
-  const auto here = git_directories(std::filesystem::canonical(git.directory(), error));
-  const auto written = here ? std::filesystem::last_write_time(here->own / "index", error)
-                            : std::filesystem::file_time_type();
-  if (here && std::filesystem::copy_file(here->own / "index", copy / "index", error)) {
-    // Git looks closer at a file that is as new as its index.
-    std::filesystem::last_write_time(copy / "index", written, error);
-    own_index = copy / "index";
-  }
-  const std::string output = run_diff(git, "Failed to get changed Git files", git_options(params),
-                                      {"--name-status", "-z"}, {}, own_index);
+  constexpr const char* kFailure = "Failed to get changed Git files";
+  const Json& options = git_options(params);
+  const std::string output = run_diff(git, kFailure, options, {"--name-status", "-z"});
   std::vector<GitChangedFile> files;
   for (std::string_view rest = output; !rest.empty();) {
     // "M", path; or "R087", old path, path.
@@ -106,6 +88,13 @@ std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& param
       files.erase(files.end() - 2);
     }
   }
+  const bool is_of_commits = trimmed_text(options["source"]) && trimmed_text(options["target"]);
+  if (is_of_commits || options["staged"].boolean() == true) return files;
+  // Some may only have been touched.
+  const std::string listed = run_diff(git, kFailure, options, {kListChanged, "--no-renames", "-z"});
+  const auto records = split_changed(listed);
+  const std::set<std::string_view> changed(records.begin(), records.end());
+  std::erase_if(files, [&](const GitChangedFile& it) { return !changed.contains(it.path); });
   return files;
 }
 

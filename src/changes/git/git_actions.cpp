@@ -69,10 +69,7 @@ std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_ne
 
 // While git looks for the commit that began a fault, no branch is checked out to get others.
 void refuse_while_bisecting(const PanelGit& git) {
-  const auto tree = git.tree_around();
-  std::error_code error;
-  if (!tree || !std::filesystem::exists(tree->own / "BISECT_LOG", error)) return;
-  if (git.current_branch() != "HEAD") return;
+  if (!git.has_noted("BISECT_LOG") || git.current_branch() != "HEAD") return;
   throw Failure(
       "A bisect is under way in this repository, so the commit would be on no branch. Wait until "
       "it has ended, or end it with `git bisect reset`");
@@ -153,7 +150,7 @@ GitAction add_files(const PanelGit& git, const Json& params) {
   const Json data = {{"all", all}, {"files", as_list(files)}, {"update", update}};
   GitAction action = {.arguments = {"add"}, .data = data};
   // What is there is to be staged also where git leaves out the other files.
-  if (git.may_be_sparse()) action.arguments.emplace_back("--sparse");
+  if (git.has_noted("info/sparse-checkout")) action.arguments.emplace_back("--sparse");
   if (all == true) {
     append(action.arguments, {"-A", "--"});
     // As a submodule, git would look into it ever after.

@@ -108,23 +108,34 @@ class Bringing {
   std::shared_ptr<void> writing_;
 };
 
-// Git writes over files that it ignores, such as the user's photos, and asks nobody.
+// Git writes over files that it ignores, such as the user's photos, and asks nobody. And where a
+// submodule is to be it looks into what lies there, and starts what its settings say.
 void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<std::string> what) {
   const auto tree = git.tree_around();
-  if (!tree || what.empty()) return;
-  what.insert(what.begin(), {"diff-tree", "-r", "-z"});
-  // Before the first commit all files are new.
-  if (!git.head()) {
-    const Output nothing = git.run({"hash-object", "-t", "tree", "--stdin"});
-    std::ranges::replace(what, "HEAD", std::string(trim(nothing.text)));
+  if (!tree) return;
+  std::string coming;
+  if (!what.empty()) {
+    what.insert(what.begin(), {"diff-tree", "-r", "-z"});
+    // Before the first commit all files are new.
+    if (!git.head()) {
+      const Output nothing = git.run({"hash-object", "-t", "tree", "--stdin"});
+      std::ranges::replace(what, "HEAD", std::string(trim(nothing.text)));
+    }
+    // Where there is nothing to compare, git itself has more to say.
+    Output told = git.run(what);
+    // Two branches may have several commits at which they began.
+    if (!told.status.success() && std::erase(what, "--merge-base") > 0) told = git.run(what);
+    coming = std::move(told.text);
   }
-  // Where there is nothing to compare, git itself has more to say.
-  Output told = git.run(what);
-  // Two branches may have several commits at which they began.
-  if (!told.status.success() && std::erase(what, "--merge-base") > 0) told = git.run(what);
-  const std::string& differences = told.text;
-  git.refuse_strange_submodules(failure, differences);
-  const auto names = unknown_in_the_way(tree->top, differences);
+  // A submodule whose removal is only staged may come back.
+  const std::string all = coming + git.run({"diff-index", "--cached", "-R", "-z", "HEAD"}).text;
+  for (const RawChange& it : raw_changes(all)) {
+    const auto place = tree->top / it.path;
+    if (it.mode == "160000" && !is_missing(place / ".git")) {
+      PanelGit(place).text(failure, {"rev-parse"});
+    }
+  }
+  const auto names = unknown_in_the_way(tree->top, coming);
   if (names.empty()) return;
   throw Failure(fill_in("{}: it would write over what no commit has; move that away first: {}",
                         failure, joined(names, ", ")));
@@ -153,7 +164,11 @@ constexpr Look kLooks[] = {
      [](auto& git, auto& params) { return to_json(changed_files(git, params)); }},
     {"git_get_file_content", file_content},
     {"git_get_graph", graph},
-    {"git_list_worktrees", [](auto& git, auto&) { return to_json(list_worktrees(git)); }},
+    {"git_list_worktrees",
+     [](auto& git, auto&) {
+       return to_json(read_worktree_list(git.directory(),
+                                         git.text("Failed to list worktrees", kListWorktrees)));
+     }},
     {"git_add_worktree", new_worktree},
 };
 
@@ -195,11 +210,8 @@ void add_git_commands(Router& router, const FileRouting& routing) {
         }
       }
       if (command.taking.changes_files || fetches) {
-        // A submodule whose removal is only staged may come back.
-        git.refuse_strange_submodules(command.failure,
-                                      git.run({"diff-index", "--cached", "-R", "-z", "HEAD"}).text);
+        refuse_to_lose_files(git, command.failure, std::move(action.writes));
       }
-      refuse_to_lose_files(git, command.failure, std::move(action.writes));
       std::optional<Bringing> bringing;
       const bool commits = command.writes == GitWrites::committed;
       if (commits || command.writes == GitWrites::brought) bringing.emplace(git, routing, commits);

@@ -110,21 +110,18 @@ JsonArray list_commits(const PanelGit& git, const CommitFilter& filter) {
   if (filter.skip > 0) arguments.push_back("--skip=" + std::to_string(filter.skip));
   arguments.insert(arguments.end(), filter.options.begin(), filter.options.end());
   if (filter.revision) arguments.push_back(git.resolve_commit(*filter.revision));
+  arguments.emplace_back(filter.count_changes ? "--shortstat" : "--no-patch");
   const auto read = [&] {
     return read_log(git, "Failed to get Git commits", {"%H", "%h", "%an", "%ae", "%ci", "%P", "%s"},
                     arguments);
   };
   std::vector<std::vector<std::string>> records;
-  if (filter.count_changes) {
+  try {
+    records = read();
+  } catch (const Failure&) {
+    if (!filter.count_changes) throw;
     // To count, git needs the files of all these commits, which a partial clone lacks.
-    arguments.insert(arguments.begin(), "--shortstat");
-    try {
-      records = read();
-    } catch (const Failure&) {
-      arguments.erase(arguments.begin());
-      records = read();
-    }
-  } else {
+    arguments.back() = "--no-patch";
     records = read();
   }
   JsonArray commits;
@@ -152,10 +149,9 @@ std::vector<std::vector<std::string>> read_log(const PanelGit& git, const char* 
   // Zero bytes stand in no commit. What the user has set must not add to the output.
   std::string format = "--format=%x00";
   for (const auto field : formats) format.append(field).append("%x00");
-  std::vector<std::string> all = {"log", "--no-show-signature", "--encoding=UTF-8", format};
-  all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
-  all.emplace_back("--");
-  const Output output = git.run(std::move(all));
+  arguments.insert(arguments.begin(), {"log", "--no-show-signature", "--encoding=UTF-8", format});
+  arguments.emplace_back("--");
+  const Output output = git.run(std::move(arguments));
   if (!output.status.success()) {
     if (output.errors.find("does not have any commits yet") != std::string::npos) return {};
     throw git.refusal(failure, output);

@@ -5,7 +5,6 @@
 #include "base/crypto/random.h"
 #include "base/files/confined.h"
 #include "base/git/ignore_line.h"
-#include "base/git/linked_tree.h"
 #include "base/or_say.h"
 
 namespace brask {
@@ -28,10 +27,6 @@ std::filesystem::path folder_for_worktrees(const PanelGit& git) {
 }
 
 }  // namespace
-
-std::vector<GitWorktreeInfo> list_worktrees(const PanelGit& git) {
-  return read_worktree_list(git.directory(), git.text("Failed to list worktrees", kListWorktrees));
-}
 
 GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, bool new_branch) {
   git.check_branch_name(branch);

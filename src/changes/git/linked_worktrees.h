@@ -3,14 +3,11 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "base/git/worktree_list.h"
 #include "changes/git/panel_git.h"
 
 namespace brask {
-
-std::vector<GitWorktreeInfo> list_worktrees(const PanelGit& git);
 
 // On a branch that exists, or on a new one.
 GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, bool new_branch);

@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "base/git/git_error.h"
-#include "base/git/raw_change.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "search/workspace/git_head.h"
@@ -47,16 +46,6 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
     return Failure("git_repository_untrusted: " + error.about);
   }
   return Failure(complaint.empty() ? failure : failure + (": " + complaint));
-}
-
-void PanelGit::refuse_strange_submodules(const char* failure, std::string_view changes) const {
-  const auto tree = tree_around();
-  if (!tree) return;
-  for (const RawChange& it : raw_changes(changes)) {
-    if (it.mode != "160000") continue;
-    const auto place = tree->top / it.path;
-    if (!is_missing(place / ".git")) PanelGit(place).text(failure, {"rev-parse"});
-  }
 }
 
 std::string PanelGit::branch_first(const std::string& revision) const {
@@ -104,10 +93,10 @@ std::string PanelGit::own_hooks() const {
   return path.starts_with('/') ? std::string(path) : "/dev/null";
 }
 
-bool PanelGit::may_be_sparse() const {
+bool PanelGit::has_noted(const char* file) const {
   const auto tree = tree_around();
   std::error_code error;
-  return tree && std::filesystem::exists(tree->own / "info/sparse-checkout", error);
+  return tree && std::filesystem::exists(tree->own / file, error);
 }
 
 void PanelGit::check_branch_name(const std::string& name) const {

@@ -50,10 +50,6 @@ class PanelGit {
   // For a run that went wrong.
   Failure refusal(const char* failure, const Output& output) const;
 
-  // Throws as text() does where somebody else's repository lies at the place of a submodule that
-  // these changes of commits name: git would look into it, and start what its settings say.
-  void refuse_strange_submodules(const char* failure, std::string_view changes) const;
-
   // Git takes a tag where a branch has the same name; the user means the branch, which he sees in
   // lists. A revision like that comes back with the full name of the branch, others as they are.
   std::string branch_first(const std::string& revision) const;
@@ -69,8 +65,9 @@ class PanelGit {
   // The folder of the project's hooks. Its settings may name one of the working tree, and in a new
   // one that is whatever the branch brings, which may be a stranger's.
   std::string own_hooks() const;
-  // Not when git has no rules by which it could leave out some of the files here.
-  bool may_be_sparse() const;
+  // Whether git has such a file for the working tree, as "BISECT_LOG" while it looks for a fault,
+  // and "info/sparse-checkout" where it may leave out some of the files.
+  bool has_noted(const char* file) const;
   // Throws when git would never give a branch that name.
   void check_branch_name(const std::string& name) const;
 

@@ -69,17 +69,14 @@ std::optional<std::uint64_t> tracked_change_count(const PanelGit& git) {
     if (is_missing_repository_message(git_complaint(output)) || git.is_bare()) return std::nullopt;
     throw git.refusal("Failed to count tracked changes", output);
   }
-  std::uint64_t count = 0;
-  for (std::string_view rest = output.text; !rest.empty(); ++count) take_status_entry(rest);
-  return count;
+  return status_entries(output.text).size();
 }
 
 Json read_status(std::string_view output) {
   const bool has_header = output.starts_with("## ");
   const auto [branch, distance] = read_header(has_header ? take_until('\0', output).substr(3) : "");
   JsonArray staged, unstaged, untracked, conflicts;
-  while (!output.empty()) {
-    const auto [letters, path] = take_status_entry(output);
+  for (const auto& [letters, path] : status_entries(output)) {
     if (letters == "??") {
       untracked.emplace_back(path);
       continue;

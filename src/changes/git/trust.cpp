@@ -20,11 +20,8 @@ bool is_pattern(const std::string& entry) {
 }  // namespace
 
 bool is_repository(const PanelGit& git) {
-  if (is_missing(git.directory())) return false;
-  const Output inside = git.run({"rev-parse", "--is-inside-work-tree"});
-  if (!inside.status.success()) return is_ownership_refusal(git_complaint(inside));
-  if (trim(inside.text) == "true") return true;
-  return git.is_bare();
+  const auto found = nearest_repository(git.directory());
+  return found && found->top.filename() != ".git";
 }
 
 Json trust_report(const PanelGit& git) {

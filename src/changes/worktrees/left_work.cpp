@@ -30,8 +30,7 @@ std::string tell_uncommitted(const std::string& directory) {
   const Output status =
       project_git(directory, {"status", "--porcelain", "-z", "--untracked-files=all"});
   if (!status.status.success()) throw Failure(git_complaint(status));
-  std::size_t count = 0;
-  for (std::string_view rest = status.text; !rest.empty(); ++count) take_status_entry(rest);
+  const std::size_t count = status_entries(status.text).size();
   if (count == 0) return "";
   return count == 1
              ? fill_in("1 changed file isn't committed, and isn't here: it is in {}", directory)

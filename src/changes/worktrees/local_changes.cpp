@@ -21,20 +21,17 @@ namespace fs = std::filesystem;
 
 // A patch that git can apply, whatever the user has set for those that he reads.
 std::string patch(const std::string& directory, std::vector<std::string> of) {
-  std::vector<std::string> arguments = kPlainDiff;
-  arguments.insert(arguments.end(),
-                   {"--binary", "--unified=3", "--submodule=short", "--ignore-submodules=dirty"});
-  arguments.insert(arguments.end(), of.begin(), of.end());
-  arguments.emplace_back("--");
-  return git_bytes(directory, std::move(arguments));
+  of.insert(of.begin(),
+            {"--binary", "--unified=3", "--submodule=short", "--ignore-submodules=dirty"});
+  of.emplace_back("--");
+  return git_bytes(directory, plain_diff(std::move(of)));
 }
 
 void apply(const std::string& directory, std::string patch, std::vector<std::string> how = {}) {
   if (patch.empty()) return;
-  std::vector<std::string> arguments = {"apply", "--binary", "--whitespace=nowarn"};
-  arguments.insert(arguments.end(), how.begin(), how.end());
-  arguments.emplace_back("-");
-  git_bytes(directory, std::move(arguments),
+  how.insert(how.begin(), {"apply", "--binary", "--whitespace=nowarn"});
+  how.emplace_back("-");
+  git_bytes(directory, std::move(how),
             {.changes = true, .fills_tree = true, .input = std::move(patch)});
 }
 

@@ -108,10 +108,8 @@ std::map<std::string, std::optional<std::string>> ManagedWorktrees::projects() c
   for (const auto& entry : registry->entries) {
     projects.try_emplace(entry.project_workspace_path, entry.project_workspace_id);
   }
-  std::erase_if(projects, [](const auto& it) {
-    return is_missing(it.first) ||
-           !project_git(it.first, {"rev-parse", "--git-dir"}).status.success();
-  });
+  std::erase_if(projects,
+                [](const auto& it) { return is_missing(it.first) || !git_around(it.first); });
   return projects;
 }
 
@@ -125,9 +123,8 @@ Json ManagedWorktrees::status(const std::string& path) const {
     return status;  // what it says is that this is no repository
   }
   status.set("isGitRepository", true);
-  const Output branch = project_git(path, {"branch", "--show-current"});
-  if (!is_blank(branch.text)) {
-    status.set("currentBranch", trim(branch.text));
+  if (const auto branch = repository_around(path).branch()) {
+    status.set("currentBranch", *branch);
   } else if (const Output head = project_git(path, {"rev-parse", "--short", "HEAD"});
              head.status.success()) {
     status.set("detachedHead", trim(head.text));

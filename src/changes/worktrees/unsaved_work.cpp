@@ -11,7 +11,6 @@
 #include "base/git/git_index.h"
 #include "base/git/status_entry.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
@@ -70,8 +69,7 @@ std::vector<StatusLine> all_files(const std::string& worktree, const std::string
                              "--ignored=matching", "--ignore-submodules=" + submodules});
   if (!status.status.success()) throw Failure("git status failed: " + git_complaint(status));
   std::vector<StatusLine> lines;
-  for (std::string_view rest = status.text; !rest.empty();) {
-    auto [letters, path] = take_status_entry(rest);
+  for (auto [letters, path] : status_entries(status.text)) {
     const bool is_directory = path.ends_with('/');
     if (is_directory) path.remove_suffix(1);
     if (!path.empty()) lines.push_back({std::string(letters), std::string(path), is_directory});

@@ -34,9 +34,7 @@ std::vector<std::string> open_conflicts(const std::string& worktree) {
   auto files = conflicting_files(worktree);
   if (files.empty()) return files;
   const auto diff = [&](std::vector<std::string> form) {
-    std::vector<std::string> arguments = kPlainDiff;
-    arguments.insert(arguments.end(), form.begin(), form.end());
-    return try_git(worktree, std::move(arguments)).text;
+    return try_git(worktree, plain_diff(std::move(form))).text;
   };
   if (diff({"--check"}).find(": leftover conflict marker") != std::string::npos) return files;
   const std::string changed = diff({"--name-only", "-z", "AUTO_MERGE", "--"});
@@ -168,7 +166,7 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   refuse_open_conflicts(path);
   std::vector<std::string> add = {"add", "-A"};
   // A new file may lie outside of what the user has checked out.
-  if (PanelGit(path).may_be_sparse()) add.emplace_back("--sparse");
+  if (PanelGit(path).has_noted("info/sparse-checkout")) add.emplace_back("--sparse");
   add.insert(add.end(), {"--", ":(top)"});
   for (const std::string& inner : inner_repositories(path)) {
     add.push_back(":(top,exclude,literal)" + inner);

@@ -6,7 +6,6 @@
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
 
@@ -55,14 +54,12 @@ std::vector<std::string> with_identity(const std::string& directory,
   const std::string known = try_git(directory, {"config", "--name-only", "--get-regexp",
                                                 R"(^user\.(name|email)$)", "[^ ]"})
                                 .text;
-  std::vector<std::string> arguments;
   for (const auto& [name, ours] :
        {std::pair("user.name", "Brask Worker"), std::pair("user.email", "worker@brask.local")}) {
     if (known.find(name) != known.npos) continue;
-    arguments.insert(arguments.end(), {"-c", std::string(name) + "=" + ours});
+    command.insert(command.begin(), {"-c", std::string(name) + "=" + ours});
   }
-  arguments.insert(arguments.end(), command.begin(), command.end());
-  return arguments;
+  return command;
 }
 
 bool has_commit(const std::string& project, const std::string& revision,

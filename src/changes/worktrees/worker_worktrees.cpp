@@ -196,16 +196,14 @@ WorktreeDifferences worktree_differences(const std::string& worktree,
     return output.status.success() ? output.text : "";
   };
   const auto diff = [&](std::vector<std::string> form) {
-    std::vector<std::string> arguments = kPlainDiff;
-    arguments.insert(arguments.end(), form.begin(), form.end());
-    arguments.insert(arguments.end(), {"--relative", from, "--"});
-    return arguments;
+    form.insert(form.end(), {"--relative", from, "--"});
+    return text(plain_diff(std::move(form)));
   };
-  const std::string changed = text(diff({kListChanged, "--no-renames", "-z"})),
+  const std::string changed = diff({kListChanged, "--no-renames", "-z"}),
                     fresh = text({"ls-files", "--others", "--exclude-standard", "-z"});
   std::set<std::string> files;
   for (const std::string_view name : split_changed(changed)) files.insert(to_utf8(name));
-  WorktreeDifferences all{.statistics = to_utf8(text(diff({"--stat"})))};
+  WorktreeDifferences all{.statistics = to_utf8(diff({"--stat"}))};
   all.statistics.erase(all.statistics.find_last_not_of(" \n") + 1);
   for (const std::string_view record : split_records(fresh)) {
     const std::string name = to_utf8(record);

@@ -170,9 +170,7 @@ std::unordered_set<std::string> dirty_tracked_paths(const fs::path& root) {
                                      {"status", "--porcelain=v1", "-z", "--untracked-files=no",
                                       "--no-renames", "--ignore-submodules=all"});
   std::unordered_set<std::string> paths;
-  for (std::string_view rest = output; !rest.empty();) {
-    paths.insert(to_utf8(take_status_entry(rest).path));
-  }
+  for (const GitStatusEntry& it : status_entries(output)) paths.insert(to_utf8(it.path));
   return paths;
 }
 

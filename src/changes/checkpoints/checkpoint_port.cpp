@@ -119,7 +119,7 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
   // A helper may still be at work for an earlier turn.
-  if (begun_.lock()->empty() || Clock::now() < next_beside_tool_) return false;
+  if (begun_.lock()->empty() || keeps_nothing() || Clock::now() < next_beside_tool_) return false;
   if (!has_ended) {
     auto other_trees = spawn([&] { keep_other_trees(tool); });
     const auto begin = Clock::now();
@@ -138,17 +138,6 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
     keep_in_turn(tool);
   });
   return true;
-}
-
-std::vector<std::filesystem::path> DaemonCheckpointPort::unkept_files(
-    const TurnOfTool& tool) const {
-  constexpr std::size_t kMost = 50;
-  std::vector<std::filesystem::path> files;
-  if (begun_.lock()->empty()) return files;
-  try_for(kNextTry, "Nobody knows what was saved before " + tool.tool,
-          [&] { files = written_since(checkpoints_.kept_until(tool.session_id), root_); });
-  files.resize(std::min(files.size(), kMost));
-  return files;
 }
 
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {

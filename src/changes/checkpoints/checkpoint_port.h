@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <string>
-#include <vector>
 
 #include "agent/tool.h"
 #include "base/async/deadline.h"
@@ -36,9 +35,6 @@ class DaemonCheckpointPort : public CheckpointPort {
   bool capture_beside_tool(const TurnOfTool& tool, bool has_ended);
   // Whether the last turn has begun without any files, as where there is no git.
   bool keeps_nothing() const { return *keeps_nothing_.lock(); }
-  // Where nothing was kept before a tool: the files that were written since the last time, as many
-  // of the latest as somebody may keep by himself.
-  std::vector<std::filesystem::path> unkept_files(const TurnOfTool& tool) const;
   std::shared_ptr<void> announce(const std::string& session_id) override;
 
  private:

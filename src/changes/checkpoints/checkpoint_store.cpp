@@ -279,6 +279,7 @@ std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
 std::uint64_t CheckpointStore::kept_until(const std::string& session_id) const {
   std::uint64_t until = 0;
   const auto look_at = [&](const TurnCheckpointRecord& it) {
+    if (!it.snapshot.checkpoint_commit) return;
     until = std::max({until, it.unchanged_until_ms, it.snapshot.whole_until()});
   };
   std::ranges::for_each(read_index(session_id).checkpoints, look_at);

@@ -74,10 +74,6 @@ class BesideOthers : public SessionHold {
                                     work);
                                 unkept.clear();
                                 return true;
-                              },
-                          .unkept =
-                              [&](const TurnOfTool& tool) {
-                                return chat_of(tool.session_id).checkpoints->unkept_files(tool);
                               }});
     }
   }
@@ -581,7 +577,7 @@ class BesideOthers : public SessionHold {
   SessionStore sessions{workspaces};
   SessionTurns stored_turns{sessions};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{sessions};
+  ReviewStore reviews{sessions, nullptr, &checkpoints};
   const RollbackJournals journals{roots};
   std::set<std::string> unkept;  // lines of commands since the last checkpoint
   std::set<std::string> shared;  // outputs of commands beside which anybody may have written

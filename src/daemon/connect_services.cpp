@@ -168,6 +168,7 @@ ChangeRecording recording_of(Services& services, const SessionScope& workspace, 
                             .events = std::move(events)};
   if (!checkpoints) return recording;
   recording.beside_tool = std::bind_front(&DaemonCheckpointPort::capture_beside_tool, checkpoints);
+  recording.kept_until = std::bind_front(&DaemonCheckpointPort::kept_until, checkpoints);
   return recording;
 }
 

@@ -31,7 +31,7 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
   if (!place.connection.empty()) review.remote_connection_id = place.connection;
   const auto port = std::dynamic_pointer_cast<DaemonCheckpointPort>(checkpoints);
   ChangeRecording recording = recording_of(services, review, services.events, port);
-  if (port && port->keeps_nothing()) {
+  if (port && port->kept_until() == 0) {
     recording.beginning = std::make_shared<RememberedFolder>(recording.root);
   }
   const auto known = std::make_shared<FairGuarded<std::optional<CheckpointSnapshot>>>();

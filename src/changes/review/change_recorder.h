@@ -76,8 +76,9 @@ struct ChangeRecording {
   // Hears of each file of this machine that has changed.
   std::function<void(const Path&)> heard = [](const auto&) {};
   BesideTool beside_tool = [](const auto&, bool) { return true; };
-  // What was there when the turn began, where nothing else has that and an agent may run tools
-  // before anybody hears of it.
+  // Until when all files were kept for sure, which counts where they weren't right before a tool.
+  std::function<std::uint64_t()> kept_until = [] { return 0; };
+  // What was there when the turn began, for tools that may run before anybody hears of them.
   std::shared_ptr<const RememberedFolder> beginning = nullptr;
   // What a file held when the turn began, if anybody knows.
   std::function<std::optional<FileState>(const TurnOfTool&, const Path& file)> before_turn =

@@ -26,8 +26,7 @@ class RememberedFolder {
   // What a file held, also that there was none. Nothing when it was left out.
   std::optional<FileState> find(const std::filesystem::path& file) const;
 
-  struct File {
-    FileState state;
+  struct File : FileState {
     std::string identity;  // see file_identity()
   };
   // Those that may have changed since, or are gone, but for what was left out.
@@ -37,7 +36,7 @@ class RememberedFolder {
   // Folders, and files that were left out, have no state.
   std::map<std::filesystem::path, std::optional<File>> entries_;
   std::set<std::filesystem::path> listed_;  // the folders whose entries are all known
-  bool is_whole_ = false;
+  bool is_whole_ = true;
 };
 
 }  // namespace brask

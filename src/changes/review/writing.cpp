@@ -135,9 +135,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   has_exact_times(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   if (!is_kept && may_change_unseen(effect_of(by_.tool))) {
-    const CheckpointStore* const checkpoints = recording_->store.checkpoints();
-    remembered_ = std::make_shared<RememberedFolder>(
-        recording_->root, checkpoints ? checkpoints->kept_until(by_.session_id) : 0);
+    remembered_ = std::make_shared<RememberedFolder>(recording_->root, recording_->kept_until());
   }
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
@@ -250,19 +248,15 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   if (remembered_ && (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool)))) {
     for (const auto& [file, then] : remembered_->changed_since(earliest())) {
       const OperationRecord edit = edit_by(*recording_, by_, file);
-      found_.try_emplace(edit.file_path, Found{.state = then.state,
-                                               .digest = digest_of(then.state),
-                                               .identity = then.identity,
-                                               .named = edit});
+      found_.try_emplace(edit.file_path, Found{then, digest_of(then), then.identity, {}, 0, edit});
       if (by_.begun_at_ms > 0) name(file);  // it may have written before anybody heard of it
     }
   }
   // What the files held at the beginning of the turn git has to tell, which takes a while. The
   // review isn't open yet, so nobody waits for that.
   for (auto& [place, found] : found_) {
-    if (!found.named) continue;
-    found.at_beginning =
-        remembered_ ? remembered_->find(place) : recording_->before_turn(by_, place);
+    if (found.named) found.at_beginning = recording_->before_turn(by_, place);
+    if (remembered_ && !found.at_beginning) found.at_beginning = remembered_->find(place);
   }
   std::optional<std::string> changed;
   OpenReview review = recording_->store.open(recording_->scope);

@@ -47,8 +47,8 @@ class Writing final : public FileMutationPort::Watch {
     std::string digest;
     std::string identity = {};  // see file_identity()
     FileMutationPort::Kept kept = {};
-    std::uint64_t last_edit_ms = 0;             // when the session had edited it last
-    std::optional<OperationRecord> named = {};  // the edit of it, if the tool has named it
+    std::uint64_t last_edit_ms = 0;              // when the session had edited it last
+    std::optional<OperationRecord> named = {};   // the edit of it, if the tool has named it
     std::optional<FileState> at_beginning = {};  // of the turn, if it's named
   };
 
@@ -76,8 +76,7 @@ class Writing final : public FileMutationPort::Watch {
   const TurnOfTool by_;
   // What was parked when the session was last seen at work.
   const std::shared_ptr<Guarded<Parked>> parked_before_;
-  // What was there right before the tool and nothing else has, or before the turn if the tool may
-  // have begun sooner.
+  // What was there right before the tool, or before the turn if nobody was asked for leave.
   std::shared_ptr<const RememberedFolder> remembered_;
   std::uint64_t begun_at_ms_ = 0, ended_at_ms_ = 0;
   Parked parked_;  // right before the tool

@@ -133,8 +133,8 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   for (const char* file : {"large", "node_modules/c", "node_modules/new", "deep", "../new"}) {
     EXPECT_EQ(held(file), "unknown") << file;
   }
-  EXPECT_THAT(then.changed_since(0),
-              testing::UnorderedElementsAre(testing::Key(root / "a"), testing::Key(root / "deep/b")));
+  EXPECT_THAT(then.changed_since(0), testing::UnorderedElementsAre(testing::Key(root / "a"),
+                                                                   testing::Key(root / "deep/b")));
   EXPECT_FALSE(then.is_whole());
 }
 

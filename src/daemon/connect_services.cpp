@@ -168,8 +168,7 @@ ChangeRecording recording_of(Services& services, const SessionScope& workspace, 
                             .events = std::move(events)};
   if (!checkpoints) return recording;
   recording.beside_tool = std::bind_front(&DaemonCheckpointPort::capture_beside_tool, checkpoints);
-  recording.unkept = std::bind_front(&DaemonCheckpointPort::unkept_files, checkpoints);
-  recording.keeps_nothing = std::bind_front(&DaemonCheckpointPort::keeps_nothing, checkpoints);
+  recording.kept_until = std::bind_front(&DaemonCheckpointPort::kept_until, checkpoints);
   return recording;
 }
 

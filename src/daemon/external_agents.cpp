@@ -5,6 +5,7 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/remembered_folder.h"
 #include "chat/continuity/handoff.h"
 #include "chat/live/permission_modes.h"
 #include "daemon/connect_services.h"
@@ -28,13 +29,15 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
                                           const std::shared_ptr<CheckpointPort>& checkpoints) {
   SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
   if (!place.connection.empty()) review.remote_connection_id = place.connection;
-  ChangeRecording recording =
-      recording_of(services, review, services.events,
-                   std::dynamic_pointer_cast<DaemonCheckpointPort>(checkpoints));
+  const auto port = std::dynamic_pointer_cast<DaemonCheckpointPort>(checkpoints);
+  ChangeRecording recording = recording_of(services, review, services.events, port);
+  if (port && port->kept_until() == 0) {
+    recording.beginning = std::make_shared<RememberedFolder>(recording.root);
+  }
   const auto known = std::make_shared<FairGuarded<std::optional<CheckpointSnapshot>>>();
   recording.before_turn = [&checkpoints = services.checkpoints, known](
                               const TurnOfTool& tool,
-                              const fs::path& file) -> std::optional<ChangeRecording::AtBeginning> {
+                              const fs::path& file) -> std::optional<FileState> {
     const auto then = known->lock();
     if (!*then) {
       then->emplace();  // asked once, also when that fails
@@ -44,8 +47,8 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
     }
     std::error_code error;
     auto state = file_in_snapshot(**then, fs::weakly_canonical(file, error));
-    if (!state) return std::nullopt;
-    return ChangeRecording::AtBeginning{*std::move(state), (*then)->whole_until()};
+    if (state) state->changed_at_ms = (*then)->whole_until() - kClockTick - 1;  // at the latest
+    return state;
   };
   return std::make_shared<ChangeRecorder>(std::move(recording));
 }

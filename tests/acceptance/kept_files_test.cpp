@@ -83,7 +83,8 @@ class KeptFiles : public ChatTest, public testing::WithParamInterface<bool> {
                        in_project({{"sessionName", "Chat"}, {"clientId", "stub"}}));
     session = created["sessionId"].text().value();
     daemon->result("set_session_permission_mode", of_chat({{"mode", "full_access"}}));
-    for (const char* name : {"edited", "overwritten", "removed"}) {
+    std::ofstream(project / "script") << "rm scripted";
+    for (const char* name : {"edited", "overwritten", "removed", "scripted"}) {
       std::string text = "first line\n";
       while (text.size() < std::min<std::uint64_t>(it.size, kMostEdited)) text += "one more\n";
       std::ofstream(project / name) << text;
@@ -105,7 +106,8 @@ class KeptFiles : public ChatTest, public testing::WithParamInterface<bool> {
     const std::string turn = "turn-" + std::to_string(++turns), prompt = "Do " + turn + ".";
     Json request = of_chat({{"turnId", turn}, {"userInput", prompt}, {"clientId", "stub"}});
     if (GetParam()) {
-      model.reply(name == "removed" ? tool_call(turn, "Delete", {{"path", name}})
+      model.reply(name == "scripted"  ? tool_call(turn, "ExecCommand", {{"command", "sh script"}})
+                  : name == "removed" ? tool_call(turn, "Delete", {{"path", name}})
                   : name == "edited"
                       ? tool_call(turn, "Edit",
                                   {{"path", name}, {"old_string", "first"}, {"new_string", "last"}})
@@ -114,7 +116,9 @@ class KeptFiles : public ChatTest, public testing::WithParamInterface<bool> {
       model.reply(text({"Done"}), prompt);
     } else {
       const Json text = name == "removed" ? Json() : Json("x");
-      request.set("userInput", prompt + "\nchange " + write_json(JsonArray{name, text}));
+      request.set("userInput",
+                  prompt + (name == "scripted" ? "\nrun! sh script"
+                                               : "\nchange " + write_json(JsonArray{name, text})));
     }
     const Json begun = daemon->answer(
         daemon->call(GetParam() ? "start_dialog_turn" : "start_acp_dialog_turn", request));
@@ -150,8 +154,9 @@ TEST_P(KeptFiles, ComeBackOrGoKnowingly) {
   for (const Case& it : kCases) {
     SCOPED_TRACE(it.about);
     open(it);
-    for (const std::string name : {"edited", "overwritten", "removed"}) {
+    for (const std::string name : {"edited", "overwritten", "removed", "scripted"}) {
       if (name == "edited" && it.size > kMostEdited) continue;
+      if (name == "scripted" && it.disk != Disk::no_git) continue;  // it can't ask about that
       SCOPED_TRACE(name);
       const std::string before = file_digest(project / name);
       EXPECT_EQ(change(name), it.is_asked);

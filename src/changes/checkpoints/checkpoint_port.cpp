@@ -72,19 +72,17 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   if (boundary == Boundary::after_turn && *begun_.lock() != moment.turn_id) return std::nullopt;
   // This one has all that the last tool has left.
   *after_tool_.lock() = {};
-  std::optional<std::string> id;
+  std::optional<TurnCheckpointRecord> made;
   const auto begin = Clock::now();
   const auto limit = takes_too_long_ ? kNextTry : kLongestCapture;
-  try_for(limit, "No checkpoint of session " + moment.session_id + ", turn " + moment.turn_id, [&] {
-    const TurnCheckpointRecord made = checkpoints_.create(moment, root_);
-    *keeps_nothing_.lock() = made.snapshot.unavailable_reason.has_value();
-    id = made.checkpoint_id;
-  });
+  try_for(limit, "No checkpoint of session " + moment.session_id + ", turn " + moment.turn_id,
+          [&] { made = checkpoints_.create(moment, root_); });
   const auto time = Clock::now() - begin;
-  takes_too_long_ = !id && time >= limit;
-  if (!id) return id;
+  takes_too_long_ = !made && time >= limit;
+  if (!made) return std::nullopt;
   *begun_.lock() = moment.turn_id;
-  return id;
+  *kept_until_.lock() = made->snapshot.checkpoint_commit ? made->snapshot.whole_until() : 0;
+  return made->checkpoint_id;
 }
 
 std::string DaemonCheckpointPort::warning(const std::string& session_id) {
@@ -120,7 +118,7 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
   // A helper may still be at work for an earlier turn.
-  if (begun_.lock()->empty() || Clock::now() < next_beside_tool_) return false;
+  if (kept_until() == 0 || Clock::now() < next_beside_tool_) return false;
   if (!has_ended) {
     auto other_trees = spawn([&] { keep_other_trees(tool); });
     const auto begin = Clock::now();
@@ -139,17 +137,6 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
     keep_in_turn(tool);
   });
   return true;
-}
-
-std::vector<std::filesystem::path> DaemonCheckpointPort::unkept_files(
-    const TurnOfTool& tool) const {
-  constexpr std::size_t kMost = 50;
-  std::vector<std::filesystem::path> files;
-  if (begun_.lock()->empty()) return files;
-  try_for(kNextTry, "Nobody knows what was saved before " + tool.tool,
-          [&] { files = written_since(checkpoints_.kept_until(tool.session_id), root_); });
-  files.resize(std::min(files.size(), kMost));
-  return files;
 }
 
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {

@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <string>
-#include <vector>
 
 #include "agent/tool.h"
 #include "base/async/deadline.h"
@@ -34,11 +33,8 @@ class DaemonCheckpointPort : public CheckpointPort {
   // working trees that lie there, such as those of workers: these are kept before it, unless that
   // takes long. False when nothing is kept.
   bool capture_beside_tool(const TurnOfTool& tool, bool has_ended);
-  // Whether the last turn has begun without any files, as where there is no git.
-  bool keeps_nothing() const { return *keeps_nothing_.lock(); }
-  // Where nothing was kept before a tool: the files that were written since the last time, as many
-  // of the latest as somebody may keep by himself.
-  std::vector<std::filesystem::path> unkept_files(const TurnOfTool& tool) const;
+  // Until when all files were kept around turns; 0 where none are, as without git.
+  std::uint64_t kept_until() const { return *kept_until_.lock(); }
   std::shared_ptr<void> announce(const std::string& session_id) override;
 
  private:
@@ -54,7 +50,7 @@ class DaemonCheckpointPort : public CheckpointPort {
   // The turn whose checkpoint was made last. A helper may still ask for it while the next one
   // begins.
   Guarded<std::string> begun_;
-  Guarded<bool> keeps_nothing_{false};
+  Guarded<std::uint64_t> kept_until_{0};
   bool takes_too_long_ = false;
   // These are only for who has `after_tool_`, and for that task.
   Deadline next_beside_tool_ = {};

@@ -276,18 +276,6 @@ std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
   return records;
 }
 
-std::uint64_t CheckpointStore::kept_until(const std::string& session_id) const {
-  std::uint64_t until = 0;
-  const auto look_at = [&](const TurnCheckpointRecord& it) {
-    until = std::max({until, it.unchanged_until_ms, it.snapshot.whole_until()});
-  };
-  std::ranges::for_each(read_index(session_id).checkpoints, look_at);
-  const auto in_turns = files_in_turns(index_path(session_id).parent_path() / kInTurns);
-  const auto last = in_turns.empty() ? std::nullopt : read_in_turn(in_turns.back());
-  if (last) look_at(*last);
-  return until;
-}
-
 std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& session_id) const {
   { const auto nothing_more = coming_.lock(session_id); }
   CheckpointIndex index = read_index(session_id);

@@ -43,8 +43,6 @@ class CheckpointStore {
                        bool is_other = false);
   // Of each working tree by their times; one that held for a while is there twice.
   std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
-  // Until when the workspace was kept at the latest; 0 if it never was.
-  std::uint64_t kept_until(const std::string& session_id) const;
   // Lets git forget the files of checkpoints that are in no list any more.
   void release(std::vector<CheckpointSnapshot> snapshots) const;
 

@@ -8,7 +8,6 @@
 #include <functional>
 #include <iterator>
 #include <map>
-#include <ranges>
 #include <set>
 #include <string_view>
 #include <system_error>
@@ -197,28 +196,6 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
     return false;  // git may know more of a folder that we can't read
   }
   return is_unchanged;
-}
-
-std::vector<std::filesystem::path> written_since(std::uint64_t moment,
-                                                 const std::filesystem::path& directory) {
-  std::vector<std::pair<std::uint64_t, std::filesystem::path>> files;
-  const search::FileVisitor visit = [&](const search::WalkedFile& file) {
-    struct stat status;
-    const bool is_there = ::lstat(file.path.c_str(), &status) == 0;
-    if (is_there && change_time(status) >= moment &&
-        static_cast<std::uintmax_t>(status.st_size) <= kLarge) {
-      files.emplace_back(change_time(status), file.path);
-    }
-    return true;
-  };
-  search::walk_files(directory, {&visit, 1},
-                     {.leaves_out = [](const search::WalkedFile& file, bool is_directory) {
-                       return file.below == ".git" ||
-                              (is_directory && is_there(std::filesystem::path(file.path) / ".git"));
-                     }});
-  std::ranges::sort(files, std::greater());
-  const auto paths = std::views::values(files);
-  return {paths.begin(), paths.end()};
 }
 
 std::set<std::string> untold_files(const GitDirectories& git) {

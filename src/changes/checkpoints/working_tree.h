@@ -46,11 +46,6 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
 bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& directory,
                         const std::vector<std::string>& ignored);
 
-// The files there that were written since that moment, the latest first, without large ones, those
-// in other working trees and those that git is to ignore. Runs no git. Throws std::system_error.
-std::vector<std::filesystem::path> written_since(std::uint64_t moment,
-                                                 const std::filesystem::path& directory);
-
 // Files that git calls unchanged, and couldn't give back: of some a filter leaves something out of
 // commits, such as the outputs of notebooks, and of others it was told to overlook the user's own
 // settings. Throws GitError.

@@ -12,7 +12,6 @@
 #include "changes/review/coming_edits.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/file_state.h"
-#include "changes/review/remembered_folder.h"
 #include "changes/review/writing.h"
 
 namespace brask {
@@ -120,16 +119,6 @@ Json record_edit(OpenReview& review, OperationRecord edit, const FileState& befo
   return summary;
 }
 
-ChangeRecorder::ChangeRecorder(ChangeRecording recording)
-    : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
-  if (recording_->scope.is_remote) return;
-  has_exact_times(recording_->root);
-  *parked_->lock() = parked_in(recording_->root);
-  if (recording_->keeps_nothing()) {
-    beginning_ = std::make_shared<RememberedFolder>(recording_->root);
-  }
-}
-
 FileMutationPort::Kept ChangeRecorder::keep(const TurnOfTool& by, const std::string& path,
                                             const std::optional<std::string_view>& content,
                                             const std::function<std::string()>& read) {
@@ -147,7 +136,7 @@ void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::watch(const TurnOfTool& by) {
-  return std::make_unique<Writing>(recording_, by, parked_, beginning_);
+  return std::make_unique<Writing>(recording_, by, parked_);
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::keep_lost_by(

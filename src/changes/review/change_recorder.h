@@ -67,13 +67,7 @@ struct ChangeRecording {
   // Comes right before and right after each tool that may change files without a word. Whether the
   // workspace was kept as it was then.
   using BesideTool = std::function<bool(const TurnOfTool& tool, bool has_ended)>;
-  // What a file held when the turn began, and when that was.
-  struct AtBeginning {
-    FileState state;
-    std::uint64_t moment = 0;
-  };
   using Path = std::filesystem::path;
-  using Paths = std::vector<Path>;
 
   ReviewStore& store;  // has to outlive it
   ReviewScope scope;
@@ -82,19 +76,24 @@ struct ChangeRecording {
   // Hears of each file of this machine that has changed.
   std::function<void(const Path&)> heard = [](const auto&) {};
   BesideTool beside_tool = [](const auto&, bool) { return true; };
-  // Where it wasn't kept before a tool: the files that somebody has written since the last time.
-  std::function<Paths(const TurnOfTool&)> unkept = [](const auto&) { return Paths(); };
-  // Whether no file is kept of the turn, as without git.
-  std::function<bool()> keeps_nothing = [] { return false; };
-  // Nothing when nobody knows what a file held.
-  std::function<std::optional<AtBeginning>(const TurnOfTool&, const Path& file)> before_turn =
+  // Until when all files were kept for sure, which counts where they weren't right before a tool.
+  std::function<std::uint64_t()> kept_until = [] { return 0; };
+  // What was there when the turn began, for tools that may run before anybody hears of them.
+  std::shared_ptr<const RememberedFolder> beginning = nullptr;
+  // What a file held when the turn began, if anybody knows.
+  std::function<std::optional<FileState>(const TurnOfTool&, const Path& file)> before_turn =
       [](const auto&, const auto&) { return std::nullopt; };
 };
 
-// What the agents of one session change. Of those that ask nobody each turn has its own.
+// What the agents of one session change.
 class ChangeRecorder final : public FileMutationPort {
  public:
-  explicit ChangeRecorder(ChangeRecording recording);
+  explicit ChangeRecorder(ChangeRecording recording)
+      : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
+    if (recording_->scope.is_remote) return;
+    has_exact_times(recording_->root);
+    *parked_->lock() = parked_in(recording_->root);
+  }
 
   Kept keep(const TurnOfTool& by, const std::string& path,
             const std::optional<std::string_view>& content,
@@ -107,7 +106,6 @@ class ChangeRecorder final : public FileMutationPort {
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;
-  std::shared_ptr<const RememberedFolder> beginning_;
   // When the session was last seen at work.
   const std::shared_ptr<Guarded<Parked>> parked_ = std::make_shared<Guarded<Parked>>();
 };

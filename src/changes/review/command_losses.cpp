@@ -155,9 +155,8 @@ Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, b
   for (const auto& it : lost) {
     if (runs_on && it.second.is_written) unkept.insert(it);
   }
-  runs_on |= read_line(command.command).runs_on;
   if (unkept.empty() && may_lose_any(command, root, left_out_of_checkpoints) &&
-      (runs_on || !RememberedFolder(root.text).is_whole())) {
+      (runs_on || read_line(command.command).runs_on || !RememberedFolder(root.text).is_whole())) {
     unkept[""];
   }
   return unkept;

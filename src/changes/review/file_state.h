@@ -58,18 +58,14 @@ inline std::string digest_at(const std::filesystem::path& place) {
 bool put(const RemoteHost* machine, const std::filesystem::path& root,
          const std::filesystem::path& place, const FileState& wanted, const FileState& expected);
 
-// So many tasks for what has to wait for the disk once a file: it takes them together.
-inline std::size_t tasks_for(std::size_t files) {
-  constexpr std::size_t kWorthATask = 50, kMost = 32;
-  return std::min(1 + files / kWorthATask, kMost);
-}
-
 // Does that for each of some files with `action`: one after the other where a file goes, since that
 // may make room, and then for those that come.
 void put_each(auto& files, const RemoteHost* machine, const auto& comes, const auto& action) {
   const auto come = std::ranges::stable_partition(files, std::not_fn(comes));
   std::for_each(files.begin(), come.begin(), action);
-  each_in_parallel(machine ? 1 : tasks_for(come.size()), come, action);
+  // What has to wait for the disk once a file: it takes them together.
+  constexpr std::size_t kWorthATask = 50, kMost = 32;
+  each_in_parallel(machine ? 1 : std::min(1 + come.size() / kWorthATask, kMost), come, action);
 }
 
 // Whether a text has the marks that git leaves around lines in conflict.

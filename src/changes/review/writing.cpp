@@ -118,12 +118,11 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 }
 
 Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-                 std::shared_ptr<Guarded<Parked>> parked_before,
-                 std::shared_ptr<const RememberedFolder> remembered)
+                 std::shared_ptr<Guarded<Parked>> parked_before)
     : recording_(std::move(recording)),
       by_(std::move(by)),
       parked_before_(std::move(parked_before)),
-      remembered_(std::move(remembered)) {
+      remembered_(recording_->beginning) {
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
@@ -134,13 +133,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   }
   has_exact_times(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
-  if (!is_kept) {
-    for (const fs::path& file : recording_->unkept(by_))
-      find(file, look(file), file_identity(file));
-  }
-  if (by_.begun_at_ms == 0 && may_change_unseen(effect_of(by_.tool)) &&
-      recording_->keeps_nothing()) {
-    remembered_ = std::make_shared<RememberedFolder>(recording_->root);
+  if (!is_kept && may_change_unseen(effect_of(by_.tool))) {
+    remembered_ = std::make_shared<RememberedFolder>(recording_->root, recording_->kept_until());
   }
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
@@ -163,22 +157,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .is_late = by_.begun_at_ms > 0,
              .unparked = parked_});
   noted.save(review.directory());
-}
-
-// The tool may have changed what was seen there before.
-void Writing::find(const fs::path& file, FileState state, const std::string& identity) {
-  const OperationRecord edit = edit_by(*recording_, by_, file);
-  const std::string digest = digest_of(state);
-  found_.try_emplace(
-      edit.file_path,
-      Found{.state = std::move(state), .digest = digest, .identity = identity, .named = edit});
-}
-
-std::optional<ChangeRecording::AtBeginning> Writing::at_beginning(const fs::path& file) const {
-  if (!remembered_) return recording_->before_turn(by_, file);
-  auto then = remembered_->find(file);
-  if (!then) return std::nullopt;
-  return ChangeRecording::AtBeginning{std::move(then->state), remembered_->moment()};
 }
 
 void Writing::see(const std::string& path, bool is_alone) {
@@ -252,16 +230,17 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   const auto machine = machine_of(*recording_);
   // Without git nobody else knows what a command has found, nor what was in a folder that is gone.
   if (remembered_ && (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool)))) {
-    for (const fs::path& file : remembered_->changed_since(earliest())) {
-      auto then = remembered_->find(file);
-      find(file, std::move(then->state), then->identity);
+    for (const auto& [file, then] : remembered_->changed_since(earliest())) {
+      const OperationRecord edit = edit_by(*recording_, by_, file);
+      found_.try_emplace(edit.file_path, Found{then, digest_of(then), then.identity, {}, 0, edit});
       if (by_.begun_at_ms > 0) name(file);  // it may have written before anybody heard of it
     }
   }
   // What the files held at the beginning of the turn git has to tell, which takes a while. The
   // review isn't open yet, so nobody waits for that.
   for (auto& [place, found] : found_) {
-    if (found.named) found.at_beginning = at_beginning(place);
+    if (found.named) found.at_beginning = recording_->before_turn(by_, place);
+    if (remembered_ && !found.at_beginning) found.at_beginning = remembered_->find(place);
   }
   std::optional<std::string> changed;
   OpenReview review = recording_->store.open(recording_->scope);
@@ -463,8 +442,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     if (auto state = is_this_turn ? recorded() : std::nullopt) {
       before = std::move(state);
     } else if (found.at_beginning) {
-      before = found.at_beginning->state;
-      before->changed_at_ms = before_moment(found.at_beginning->moment);
+      before = found.at_beginning;
     } else if (found.state.exists && present.exists) {
       if (undone) return undone;
       before->content.reset();

@@ -29,8 +29,7 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 class Writing final : public FileMutationPort::Watch {
  public:
   Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-          std::shared_ptr<Guarded<Parked>> parked_before,
-          std::shared_ptr<const RememberedFolder> remembered);
+          std::shared_ptr<Guarded<Parked>> parked_before);
   ~Writing() override { end({}); }
 
   void name(const std::string& path) override { see(path, true); }
@@ -44,14 +43,12 @@ class Writing final : public FileMutationPort::Watch {
     std::string digest;
     std::string identity = {};  // see file_identity()
     FileMutationPort::Kept kept = {};
-    std::uint64_t last_edit_ms = 0;             // when the session had edited it last
-    std::optional<OperationRecord> named = {};  // the edit of it, if the tool has named it
-    std::optional<ChangeRecording::AtBeginning> at_beginning = {};  // of the turn, if it's named
+    std::uint64_t last_edit_ms = 0;              // when the session had edited it last
+    std::optional<OperationRecord> named = {};   // the edit of it, if the tool has named it
+    std::optional<FileState> at_beginning = {};  // of the turn, if it's named
   };
 
   void see(const std::string& path, bool is_alone);
-  void find(const std::filesystem::path& file, FileState state, const std::string& identity);
-  std::optional<ChangeRecording::AtBeginning> at_beginning(const std::filesystem::path& file) const;
   std::optional<std::string> record_all(const std::vector<ToldEdit>& told);
   bool record(OpenReview& review, NewEdits& edits, const RemoteHost* machine,
               const std::filesystem::path& place, const TurnStep* last,
@@ -74,8 +71,7 @@ class Writing final : public FileMutationPort::Watch {
   const TurnOfTool by_;
   // What was parked when the session was last seen at work.
   const std::shared_ptr<Guarded<Parked>> parked_before_;
-  // Where nothing else is kept: what was there right before the tool, or the turn if it may have
-  // begun before that.
+  // What was there right before the tool, or before the turn if nobody was asked for leave.
   std::shared_ptr<const RememberedFolder> remembered_;
   std::uint64_t begun_at_ms_ = 0, ended_at_ms_ = 0;
   Parked parked_;  // right before the tool

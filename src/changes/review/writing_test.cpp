@@ -39,14 +39,13 @@ struct WritingTest : testing::Test {
         .scope = scope,
         .root = root,
         .events = events,
-        .beside_tool = [](const auto&, bool) { return false; },
-        .unkept = [this](const auto&) { return unkept; },
+        .beside_tool = [this](const auto&, bool) { return is_kept; },
         .before_turn =
             [this](const auto&, const fs::path& file) {
               const auto known = beginning.find(file.filename());
-              return known == beginning.end() ? std::nullopt
-                                              : std::optional(ChangeRecording::AtBeginning{
-                                                    {.exists = true, .content = known->second}, 1});
+              return known == beginning.end()
+                         ? std::nullopt
+                         : std::optional(FileState{.exists = true, .content = known->second});
             }};
     return recorders.try_emplace(session, recording)
         .first->second.watch({session, "t", 1, tool, unasked_since});
@@ -96,7 +95,7 @@ struct WritingTest : testing::Test {
   const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = root});
   const EventBus events{64};
   std::map<std::string, std::string> beginning;  // what a checkpoint has of files
-  std::vector<fs::path> unkept;                  // files of which none has what was saved last
+  bool is_kept = true;                           // by a checkpoint, right before each tool
   std::map<std::string, ChangeRecorder> recorders;
 };
 
@@ -127,14 +126,15 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   fs::remove_all(root);
   const auto held = [&](const char* file) -> std::string {
     const auto state = then.find((root / file).lexically_normal());
-    return !state ? "unknown" : state->state.content.value_or("none");
+    return !state ? "unknown" : state->content.value_or("none");
   };
   EXPECT_EQ(held("a") + held("deep/b"), "AB");
   for (const char* file : {"new", "deep/new", "new/new"}) EXPECT_EQ(held(file), "none") << file;
   for (const char* file : {"large", "node_modules/c", "node_modules/new", "deep", "../new"}) {
     EXPECT_EQ(held(file), "unknown") << file;
   }
-  EXPECT_EQ(then.changed_since(0), (std::vector<fs::path>{root / "a", root / "deep/b"}));
+  EXPECT_THAT(then.changed_since(0), testing::UnorderedElementsAre(testing::Key(root / "a"),
+                                                                   testing::Key(root / "deep/b")));
   EXPECT_FALSE(then.is_whole());
 }
 
@@ -231,8 +231,8 @@ TEST_F(WritingTest, LeavesWhatTheUserHasSavedRightBeforeAnEdit) {
 TEST_F(WritingTest, KeepsWhatNoCheckpointHasYet) {
   for (const char* file : {"changed", "removed", "left"}) {
     leave(file, "the user's");
-    unkept.push_back(root / file);
   }
+  is_kept = false;
   const auto command = begin("ExecCommand");
   write("changed", "the agent's");
   fs::remove(root / "removed");
@@ -245,8 +245,8 @@ TEST_F(WritingTest, KeepsWhatNoCheckpointHasYet) {
 TEST_F(WritingTest, NotesNothingOfWhatAnotherChatHasWritten) {
   for (const char* file : {"f", "edited"}) {
     leave(file, "another's");
-    unkept.push_back(root / file);
   }
+  is_kept = false;
   const auto beside = begin("ExecCommand", "another");
   const auto command = begin("ExecCommand");
   write("f", "another's");
@@ -928,7 +928,8 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
            {{"EDIT", "mv a b", "seq 9 > a", "rm b"}, "a"},
            {{"EDIT", "mv a b", "seq 9 > a"}, "a"},
            {{"EDIT", "mv a b", "mv b a", "USER rm a"}, "a"}}) {
-    for (const bool is_kept : {true, false}) {
+    for (const bool has_checkpoints : {true, false}) {
+      is_kept = has_checkpoints;
       const std::string chat =
           testing::PrintToString(steps) + (is_kept ? "" : " without checkpoints");
       in_shell("rm -rf *; seq 9 > a");
@@ -942,8 +943,6 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
         } else if (step.starts_with("USER ")) {
           in_shell(step.substr(5));
         } else {
-          unkept.clear();
-          if (!is_kept) unkept.assign(fs::directory_iterator(root), {});
           const auto command = begin("ExecCommand", chat);
           in_shell(step);
         }

@@ -59,26 +59,21 @@ class BesideOthers : public SessionHold {
                           .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = work}),
                           .root = work,
                           .events = events,
-                          .beside_tool =
-                              [&](const TurnOfTool& tool, bool has_ended) {
-                                if (has_ended) pause();
-                                if (pick(4) == 0) {  // it would take too long
-                                  shared.insert(chat_of(tool.session_id).output);
-                                  return false;
-                                }
-                                checkpoints.capture_in_turn(
-                                    {.session_id = tool.session_id,
-                                     .turn_id = tool.turn_id,
-                                     .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
-                                     .workspace_id = "w"},
-                                    work);
-                                unkept.clear();
-                                return true;
-                              },
-                          .unkept =
-                              [&](const TurnOfTool& tool) {
-                                return chat_of(tool.session_id).checkpoints->unkept_files(tool);
-                              }});
+                          .beside_tool = [&](const TurnOfTool& tool, bool has_ended) {
+                            if (has_ended) pause();
+                            if (pick(4) == 0) {  // it would take too long
+                              shared.insert(chat_of(tool.session_id).output);
+                              return false;
+                            }
+                            checkpoints.capture_in_turn(
+                                {.session_id = tool.session_id,
+                                 .turn_id = tool.turn_id,
+                                 .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+                                 .workspace_id = "w"},
+                                work);
+                            unkept.clear();
+                            return true;
+                          }});
     }
   }
 
@@ -581,7 +576,7 @@ class BesideOthers : public SessionHold {
   SessionStore sessions{workspaces};
   SessionTurns stored_turns{sessions};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{sessions};
+  ReviewStore reviews{sessions, nullptr, &checkpoints};
   const RollbackJournals journals{roots};
   std::set<std::string> unkept;  // lines of commands since the last checkpoint
   std::set<std::string> shared;  // outputs of commands beside which anybody may have written

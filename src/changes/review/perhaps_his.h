@@ -14,7 +14,7 @@ struct ChangeBeside {
   std::uint64_t at_ms = 0;
 };
 
-// All but those that were written by the dozen, one right after the other, as formatters do. A hand
+// All but long rows of files that were written one right after the other, as formatters do. A hand
 // saves a file or two at a time, so what was written alone comes first.
 std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes);
 

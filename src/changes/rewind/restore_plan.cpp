@@ -55,7 +55,8 @@ std::set<std::string> files_below(const fs::path& folder) {
 
 class Planner {
  public:
-  explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work)) {}
+  explicit Planner(const RetiredWork& work)
+      : work_(work), moments_(work), pasts_(pasts_of(work, moments_)) {}
 
   RestorePlan plan() {
     for (const FilePast& past : pasts_) {
@@ -333,7 +334,7 @@ class Planner {
     if (!rest || (rest->exists && !rest->content)) return false;
     // A command may only have moved there what others had written.
     const bool is_new = !edits.empty() && !edits.front().before.exists;
-    if (is_new && rest->exists && !work_.edits.contains(now)) return false;
+    if (is_new && rest->exists && edits_of(past).empty()) return false;
     if (!rest->exists || place.empty()) place = now;
     if (place != now && is_taken(place)) {
       plan_.leave({place}, kOthersToo);
@@ -378,7 +379,8 @@ class Planner {
         pasts_.push_back({{{.before = {path}, .after = {path}, .whose = Whose::turns}}});
       }
     }
-    for (const auto& [old, now] : work_.moved) go_on_at(old, now);
+    follow(work_.moved);
+    follow(moves_seen());
     // Checkpoints have seen where others have taken what commands have written.
     std::map<std::string_view, std::string> places;  // by identities
     for (const CheckpointSnapshot& moment : work_.moments) {
@@ -412,6 +414,41 @@ class Planner {
     for (const auto& [old, now] : moved) {
       go_on_at(old.lexically_relative(work_.workspace), now.lexically_relative(work_.workspace));
     }
+  }
+
+  // Those that checkpoints have seen of files that others have changed since.
+  std::vector<FileMove> moves_seen() {
+    std::set<std::string> places;
+    for (const FilePast& past : pasts_) {
+      if (is_mixed(past)) places.insert(past.path());
+    }
+    std::vector<FileMove> all;
+    for (std::size_t at = work_.moments.size(); !places.empty() && at-- > 1;) {
+      for (FileMove& it : moments_.moves(at - 1)) {
+        if (!places.contains(it.second)) continue;
+        places.insert(it.first);
+        all.push_back(std::move(it));
+      }
+    }
+    std::ranges::reverse(all);
+    return all;
+  }
+
+  // The turns have moved these, one after the other. What is only on its way somewhere else has no
+  // past of its own.
+  void follow(const std::vector<FileMove>& moves) {
+    std::map<std::string, std::string> on_way;  // from where, by the places
+    for (const auto& [old, now] : moves) {
+      const auto way = on_way.extract(old);
+      const std::string& from = way ? way.mapped() : old;
+      if (is_there_itself(work_.workspace, now) ||
+          std::ranges::count(pasts_, now, &FilePast::path) > 0) {
+        go_on_at(from, now);
+      } else {
+        on_way[now] = from;
+      }
+    }
+    for (const auto& [now, from] : on_way) go_on_at(from, now);
   }
 
   // The file was moved from one place to another.
@@ -736,6 +773,7 @@ class Planner {
   }
 
   const RetiredWork& work_;
+  BetweenMoments moments_;
   std::vector<FilePast> pasts_;
   std::map<std::string, std::string> odd_modes_;
   std::set<std::string> own_;  // places of files that the turns were the last to change

@@ -1098,8 +1098,7 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
            {"echo x >> cart/a", "mv cart basket", "basket/a=1,key,2,3,4,x cart/a=1,key,2,3,4",
             "basket/a", false},
            {"sed -i s/4/x/ cart/a", others + "cart/a", "cart/a=1his,2,3,4"},
-           {"git mv cart shop", others + "shop/a", "cart/a=1,key,2,3,4 shop/a=1his,2,3,4",
-            "shop/a"},
+           {"git mv cart shop", others + "shop/a", "cart/a=1his,2,3,4"},
            {"git mv cart/a cart/b", others + "cart/b; echo his > cart/a",
             "cart/a=his cart/b=1his,2,3,4", "cart/a cart/b"},
            {"git mv cart shop", "git mv shop store", "cart/a=1,key,2,3,4"},
@@ -1151,7 +1150,7 @@ TEST_F(Restore, BringsBackNoFilesThatWereInThePlaceOfALink) {
   EXPECT_EQ(done.held_at(0, "build/in/made"), "");
 }
 
-// The file is back where it was, and what somebody else has written since stays where it is.
+// The file is back where it was, with what somebody else has written since.
 TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
   for (const bool has_others : {false, true}) {
     fs::remove_all(work / "shop");
@@ -1178,9 +1177,9 @@ TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
                                            .unseen = {{then.captured_at_ms, end}},
                                            .edits = {{"shop/a", {edit}}}});
     apply(plan);
-    EXPECT_EQ(fs::exists(work / "shop/a"), has_others);
-    EXPECT_EQ(read_file(work / "cart/a"), "1\n2\n3\n4\n5\n");
-    EXPECT_EQ(plan.left.contains("shop/a"), has_others);
+    EXPECT_FALSE(fs::exists(work / "shop"));
+    EXPECT_EQ(read_file(work / "cart/a"), has_others ? "his\n2\n3\n4\n5\n" : "1\n2\n3\n4\n5\n");
+    EXPECT_THAT(plan.left, testing::IsEmpty());
   }
 }
 

@@ -129,7 +129,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
         const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
         const bool is_theirs = session == session_id && it.turn_id;
         if (old && now && !is_theirs) renamed[*old] = *now;
-        if (old && now && is_theirs && !it.is_gone && goes(it)) moved[*old] = *now;
+        if (old && now && is_theirs && !it.is_gone && goes(it)) moved.emplace_back(*old, *now);
         continue;
       }
       if (it.file_path) {

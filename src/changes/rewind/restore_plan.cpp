@@ -188,8 +188,7 @@ class Planner {
     if (!is_mixed(past)) {
       give_back(past, first->before);
     } else if (!all.back().after.exists() && !goes(all.back())) {
-      if (!first->before.exists()) return;  // what others have removed stays away
-      plan_.refusals.emplace(now, fill_in(kChangedSince, now));
+      if (first->before.exists()) plan_.refusals.emplace(now, fill_in(kChangedSince, now));
       plan_.leave({now}, "Somebody has removed or moved it since");
     } else if (!subtract(past)) {
       leave_mixed(past, kOthersToo);
@@ -420,7 +419,8 @@ class Planner {
   std::vector<FileMove> moves_seen() {
     std::set<std::string> places;
     for (const FilePast& past : pasts_) {
-      if (is_mixed(past)) places.insert(past.path());
+      const bool is_here = is_there_itself(work_.workspace, past.path());
+      if (is_here && is_mixed(past)) places.insert(past.path());
     }
     std::vector<FileMove> all;
     for (std::size_t at = work_.moments.size(); !places.empty() && at-- > 1;) {

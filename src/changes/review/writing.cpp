@@ -344,9 +344,9 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // What the user has decided on isn't up for review again, nor is what nobody can tell apart.
   if (!before || !is_in_review) {
     edits.note(edit,
-               !before                                        ? "?"
+               !before                                       ? "?"
                : before->content || !before->exists || !last ? digest_of(*before)
-                                                              : last->after,
+                                                             : last->after,
                found == found_.end() ? 0 : found->second.state.changed_at_ms, present);
     return false;
   }

@@ -712,8 +712,9 @@ TEST_F(RollbackTest, TakesAMovedFileHomeWithWhatTheUserHasWrittenThere) {
       for (const char step : steps) {
         pause();
         if (step == 'M') {
-          const auto command = recorder(keep_in_turn)
-                                   .watch({id, "t" + std::to_string(turn), turn + 1, "ExecCommand"});
+          const auto command =
+              recorder(keep_in_turn)
+                  .watch({id, "t" + std::to_string(turn), turn + 1, "ExecCommand"});
           const std::string old = std::exchange(name, name + "x");
           fs::rename(work / old, work / name);
         } else {

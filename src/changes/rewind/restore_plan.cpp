@@ -334,6 +334,8 @@ class Planner {
     // A command may only have moved there what others had written.
     const bool is_new = !edits.empty() && !edits.front().before.exists;
     if (is_new && rest->exists && edits_of(past).empty()) return false;
+    // Or his lines are all that stays there of a file that is back elsewhere.
+    is_whole &= !is_new || !rest->exists || edits_of(past).front().before.empty();
     if (!rest->exists || place.empty()) place = now;
     if (place != now && is_taken(place)) {
       plan_.leave({place}, kOthersToo);

@@ -321,9 +321,9 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // What the user has decided on isn't up for review again, nor is what nobody can tell apart.
   if (!before || !is_in_review) {
     edits.note(edit,
-               !before                    ? "?"
-               : before->content || !last ? digest_of(*before)
-                                          : last->after,
+               !before                                       ? "?"
+               : before->content || !before->exists || !last ? digest_of(*before)
+                                                             : last->after,
                found == found_.end() ? 0 : found->second.state.changed_at_ms, present);
     return false;
   }
@@ -373,8 +373,8 @@ void Writing::record_moved() {
     const OperationRecord* const edit = review.last_edit(by_.session_id, now);
     const auto there = found_.find(now);
     const bool is_known = there != found_.end();
-    if (!removal || removal->after.existed || is_known != (edit != nullptr)) continue;
-    if (edit && (there->second.state.exists || edit->before.existed)) continue;
+    if (!removal || removal->after.existed || (is_known && there->second.state.exists)) continue;
+    if (edit && (!is_known || edit->before.existed)) continue;
     const std::string made =
         edit ? edit->operation_id : "";  // the same file, if it was there before
     const FileState present = look(now);

@@ -77,6 +77,27 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
   return known;
 }
 
+std::vector<FileMove> BetweenMoments::moves(std::size_t at) {
+  std::vector<FileMove> moves;
+  std::multimap<std::string_view, std::string_view> gone;  // by their texts
+  const Differences& all = differences(at, at + 1);
+  for (const auto& [path, change] : all) {
+    if (change.after.empty()) gone.emplace(change.before, path);
+  }
+  for (const auto& [path, change] : all) {
+    if (!change.before.empty()) continue;
+    const auto [first, end] = gone.equal_range(change.after);
+    auto old = std::find_if(first, end, [&](const auto& it) {
+      return fs::path(it.second).filename() == fs::path(path).filename();
+    });
+    if (old == end && std::distance(first, end) == 1) old = first;
+    if (old == end) continue;
+    moves.emplace_back(old->second, path);
+    gone.erase(old);
+  }
+  return moves;
+}
+
 std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,
                                                         std::size_t moment) const {
   const CheckpointFileRecord* const file = record(moment, path);

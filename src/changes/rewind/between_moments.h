@@ -43,6 +43,10 @@ class BetweenMoments {
   // are moments in between, only files that the one after `at` has left out. Throws GitError.
   const Differences& differences(std::size_t at, std::size_t next);
 
+  // Files that were at the first place at that moment and at the second by the next, with the same
+  // text. Where several places have it, the name of the file tells.
+  std::vector<FileMove> moves(std::size_t at);
+
   // What the checkpoint of that moment has of a file that wasn't as committed; else null.
   const CheckpointFileRecord* record(std::size_t moment, const std::string& path) const;
 

@@ -55,7 +55,8 @@ std::set<std::string> files_below(const fs::path& folder) {
 
 class Planner {
  public:
-  explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work)) {}
+  explicit Planner(const RetiredWork& work)
+      : work_(work), moments_(work), pasts_(pasts_of(work, moments_)) {}
 
   RestorePlan plan() {
     for (const FilePast& past : pasts_) {
@@ -187,8 +188,7 @@ class Planner {
     if (!is_mixed(past)) {
       give_back(past, first->before);
     } else if (!all.back().after.exists() && !goes(all.back())) {
-      if (!first->before.exists()) return;  // what others have removed stays away
-      plan_.refusals.emplace(now, fill_in(kChangedSince, now));
+      if (first->before.exists()) plan_.refusals.emplace(now, fill_in(kChangedSince, now));
       plan_.leave({now}, "Somebody has removed or moved it since");
     } else if (!subtract(past)) {
       leave_mixed(past, kOthersToo);
@@ -337,7 +337,9 @@ class Planner {
     if (!rest || (rest->exists && !rest->content)) return false;
     // A command may only have moved there what others had written.
     const bool is_new = !edits.empty() && !edits.front().before.exists;
-    if (is_new && rest->exists && !work_.edits.contains(now)) return false;
+    if (is_new && rest->exists && edits_of(past).empty()) return false;
+    // Or his lines are all that stays there of a file that is back elsewhere.
+    is_whole &= !is_new || !rest->exists || edits_of(past).front().before.empty();
     if (!rest->exists || place.empty()) place = now;
     if (place != now && is_taken(place)) {
       plan_.leave({place}, kOthersToo);
@@ -382,7 +384,8 @@ class Planner {
         pasts_.push_back({{{.before = {path}, .after = {path}, .whose = Whose::turns}}});
       }
     }
-    for (const auto& [old, now] : work_.moved) go_on_at(old, now);
+    follow(work_.moved);
+    follow(moves_seen());
     // Checkpoints have seen where others have taken what commands have written.
     std::map<std::string_view, std::string> places;  // by identities
     for (const CheckpointSnapshot& moment : work_.moments) {
@@ -416,6 +419,42 @@ class Planner {
     for (const auto& [old, now] : moved) {
       go_on_at(old.lexically_relative(work_.workspace), now.lexically_relative(work_.workspace));
     }
+  }
+
+  // Those that checkpoints have seen of files that others have changed since.
+  std::vector<FileMove> moves_seen() {
+    std::set<std::string> places;
+    for (const FilePast& past : pasts_) {
+      const bool is_here = is_there_itself(work_.workspace, past.path());
+      if (is_here && is_mixed(past)) places.insert(past.path());
+    }
+    std::vector<FileMove> all;
+    for (std::size_t at = work_.moments.size(); !places.empty() && at-- > 1;) {
+      for (FileMove& it : moments_.moves(at - 1)) {
+        if (!places.contains(it.second)) continue;
+        places.insert(it.first);
+        all.push_back(std::move(it));
+      }
+    }
+    std::ranges::reverse(all);
+    return all;
+  }
+
+  // The turns have moved these, one after the other. What is only on its way somewhere else has no
+  // past of its own.
+  void follow(const std::vector<FileMove>& moves) {
+    std::map<std::string, std::string> on_way;  // from where, by the places
+    for (const auto& [old, now] : moves) {
+      const auto way = on_way.extract(old);
+      const std::string& from = way ? way.mapped() : old;
+      if (is_there_itself(work_.workspace, now) ||
+          std::ranges::count(pasts_, now, &FilePast::path) > 0) {
+        go_on_at(from, now);
+      } else {
+        on_way[now] = from;
+      }
+    }
+    for (const auto& [now, from] : on_way) go_on_at(from, now);
   }
 
   // The file was moved from one place to another.
@@ -740,6 +779,7 @@ class Planner {
   }
 
   const RetiredWork& work_;
+  BetweenMoments moments_;
   std::vector<FilePast> pasts_;
   std::map<std::string, std::string> odd_modes_;
   std::set<std::string> own_;  // places of files that the turns were the last to change

@@ -1098,8 +1098,7 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
            {"echo x >> cart/a", "mv cart basket", "basket/a=1,key,2,3,4,x cart/a=1,key,2,3,4",
             "basket/a", false},
            {"sed -i s/4/x/ cart/a", others + "cart/a", "cart/a=1his,2,3,4"},
-           {"git mv cart shop", others + "shop/a", "cart/a=1,key,2,3,4 shop/a=1his,2,3,4",
-            "shop/a"},
+           {"git mv cart shop", others + "shop/a", "cart/a=1his,2,3,4"},
            {"git mv cart/a cart/b", others + "cart/b; echo his > cart/a",
             "cart/a=his cart/b=1his,2,3,4", "cart/a cart/b"},
            {"git mv cart shop", "git mv shop store", "cart/a=1,key,2,3,4"},
@@ -1151,9 +1150,11 @@ TEST_F(Restore, BringsBackNoFilesThatWereInThePlaceOfALink) {
   EXPECT_EQ(done.held_at(0, "build/in/made"), "");
 }
 
-// The file is back where it was, and what somebody else has written since stays where it is.
+// The file is back where it was, with what somebody else has written since. Where nothing was kept
+// between the move and the edit that stays where it is, and is named.
 TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
-  for (const bool has_others : {false, true}) {
+  for (const auto& [has_others, is_kept] :
+       std::vector<std::pair<bool, bool>>{{false, true}, {true, true}, {true, false}}) {
     fs::remove_all(work / "shop");
     const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
     work.write("cart/a", "1\n2\n3\n4\n5\n");
@@ -1173,14 +1174,17 @@ TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
     const auto edited = capture("edited");
     pause();
     if (has_others) work.write("shop/a", "his\n2\n3\n4\n5\nedit\n");
-    const RestorePlan plan = plan_restore({.workspace = work.path(),
-                                           .moments = {then, moved, edited, capture("now")},
-                                           .unseen = {{then.captured_at_ms, end}},
-                                           .edits = {{"shop/a", {edit}}}});
+    RetiredWork done{.workspace = work.path(),
+                     .moments = {then, moved, edited, capture("now")},
+                     .unseen = {{then.captured_at_ms, end}},
+                     .edits = {{"shop/a", {edit}}}};
+    if (!is_kept) done.moments.erase(done.moments.begin() + 1);
+    const RestorePlan plan = plan_restore(done);
     apply(plan);
-    EXPECT_EQ(fs::exists(work / "shop/a"), has_others);
-    EXPECT_EQ(read_file(work / "cart/a"), "1\n2\n3\n4\n5\n");
-    EXPECT_EQ(plan.left.contains("shop/a"), has_others);
+    const bool is_home = has_others && is_kept;
+    EXPECT_EQ(fs::exists(work / "shop/a"), !is_kept);
+    EXPECT_EQ(read_file(work / "cart/a"), (is_home ? "his" : "1") + std::string("\n2\n3\n4\n5\n"));
+    EXPECT_EQ(plan.left.contains("shop/a"), !is_kept);
   }
 }
 

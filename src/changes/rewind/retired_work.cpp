@@ -124,12 +124,18 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       const fs::path blob = review.blob_path(it);
       if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
     }
+    // Who rejects edits of a moved file leaves it where it is.
+    std::set<std::string> left;
     for (const TurnStep& it : steps) {
+      if (session == session_id && it.is_gone && it.turn_id) left.insert(it.moved_from);
+    }
+    for (const TurnStep& it : steps) {
+      if (it.is_gone && it.after.empty() && left.contains(it.file_path.value_or(""))) continue;
       if (!it.moved_from.empty()) {
         const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
         const bool is_theirs = session == session_id && it.turn_id;
         if (old && now && !is_theirs) renamed[*old] = *now;
-        if (old && now && is_theirs && !it.is_gone && goes(it)) moved[*old] = *now;
+        if (old && now && is_theirs && goes(it)) moved.emplace_back(*old, *now);
         continue;
       }
       if (it.file_path) {

@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/git/commits_made.h"
@@ -36,6 +37,9 @@ struct KeptEdit {
   std::optional<std::uint32_t> folder_mode = {};  // see OperationRecord
 };
 
+// From where a file was moved, and to where.
+using FileMove = std::pair<std::string, std::string>;
+
 // To be filled in this order: the checkpoints, the reviews, the moments of others, the moment of
 // now. A "moment" is one of which there is a checkpoint.
 struct RetiredWork {
@@ -61,8 +65,8 @@ struct RetiredWork {
   std::map<std::string, std::vector<TurnStep>> others = {};
   // Edited files that the user has given another name, and what they are called now.
   std::map<std::string, std::string> renamed = {};
-  // Those that commands of the turns have moved.
-  std::map<std::string, std::string> moved = {};
+  // Those that commands of the turns have moved, in order.
+  std::vector<FileMove> moved = {};
   // The texts of those edits of the session that the user hasn't decided on yet.
   std::map<std::string, std::vector<KeptEdit>> kept = {};
   // Those of all other edits on record, by their digests.

@@ -548,6 +548,10 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   for (const auto& [old, now] : files.plan.renamed) {
     if (!done.left.contains(now)) back.insert(workspace / old);
   }
+  // Where they were only on their way there is nothing left to decide on.
+  for (const auto& [old, now] : files.work.moved) {
+    if (!done.left.contains(now) && !is_there(workspace / now)) back.insert(workspace / now);
+  }
   return back;
 }
 

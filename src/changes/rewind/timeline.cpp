@@ -9,7 +9,6 @@
 
 #include "base/files/change_time.h"
 #include "changes/review/file_state.h"
-#include "changes/rewind/between_moments.h"
 
 namespace brask {
 
@@ -33,7 +32,7 @@ struct Seen {
 
 class Timeline {
  public:
-  explicit Timeline(const RetiredWork& work) : work_(work), moments_(work) {}
+  Timeline(const RetiredWork& work, BetweenMoments& moments) : work_(work), moments_(moments) {}
 
   std::vector<FilePast> find() {
     for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
@@ -379,7 +378,7 @@ class Timeline {
   }
 
   const RetiredWork& work_;
-  BetweenMoments moments_;
+  BetweenMoments& moments_;
   const std::size_t last_ = moments_.last();
   std::map<std::string, Row> rows_;
   std::map<std::string, std::map<std::size_t, std::vector<Step>>> steps_;  // by the moment before
@@ -391,6 +390,8 @@ bool FilePast::has(Whose whose) const {
   return std::ranges::count(changes, whose, &PastChange::whose) > 0;
 }
 
-std::vector<FilePast> pasts_of(const RetiredWork& work) { return Timeline(work).find(); }
+std::vector<FilePast> pasts_of(const RetiredWork& work, BetweenMoments& moments) {
+  return Timeline(work, moments).find();
+}
 
 }  // namespace brask

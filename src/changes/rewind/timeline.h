@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "changes/review/perhaps_his.h"
+#include "changes/rewind/between_moments.h"
 #include "changes/rewind/retired_work.h"
 
 namespace brask {
@@ -56,6 +57,6 @@ struct FilePast {
 // Files that the turns have changed, or may have. A change belongs to who has it on record as an
 // edit. One that nobody has on record is that of the turns if a tool of theirs was at work when the
 // file got its time that may change any without a word, such as a command, and nobody else was.
-std::vector<FilePast> pasts_of(const RetiredWork& work);
+std::vector<FilePast> pasts_of(const RetiredWork& work, BetweenMoments& moments);
 
 }  // namespace brask

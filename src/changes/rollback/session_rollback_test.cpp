@@ -696,6 +696,50 @@ TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMoved) {
   }
 }
 
+// However often a turn has moved it (M), and though its edits (E) were rejected where it is now.
+TEST_F(RollbackTest, TakesAMovedFileHomeWithWhatTheUserHasWrittenThere) {
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
+  std::uint32_t turn = 0;
+  for (const std::string steps : {"EMM", "ME", "MEM", "MM"}) {
+    for (const bool is_rejected : {false, true}) {
+      const std::string base = std::to_string(turn) + "\n2\n3\n4\n5\n";
+      fs::remove_all(work / "part");
+      work.write("part/file", base);
+      work.commit();
+      pause();
+      capture(turn, TurnCheckpointBoundary::before_turn);
+      std::string name = "part/file";
+      for (const char step : steps) {
+        pause();
+        if (step == 'M') {
+          const auto command =
+              recorder(keep_in_turn)
+                  .watch({id, "t" + std::to_string(turn), turn + 1, "ExecCommand"});
+          const std::string old = std::exchange(name, name + "x");
+          fs::rename(work / old, work / name);
+        } else {
+          const std::string edited = std::to_string(turn) + "\n2\nagent\n4\n5\n";
+          work.write(name, edited);
+          record(turn, {name, {true, {}, base}, {true, {}, edited}});
+        }
+      }
+      capture(turn, TurnCheckpointBoundary::after_turn);
+      save(turn);
+      pause();
+      if (is_rejected) {
+        OpenReview review = open_review();
+        reject_session(review, id, false);
+      }
+      work.write(name, read_file(work / name).value() + "his\n");
+      const Json done =
+          rewind("t" + std::to_string(turn++), RewindWorkspaceScope::conversation_and_workspace);
+      const std::string what = steps + (is_rejected ? ", rejected: " : ": ") + write_json(done);
+      EXPECT_EQ(read_file(work / "part/file"), base + "his\n") << what;
+      EXPECT_EQ(std::distance(fs::directory_iterator(work / "part"), {}), 1) << what;
+    }
+  }
+}
+
 // Nobody else knows any more where it stood. What the answer says to do is done here.
 TEST_F(RollbackTest, SaysHowABranchComesBack) {
   const auto in_shell = [&](const std::string& lines) {

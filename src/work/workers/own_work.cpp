@@ -490,7 +490,8 @@ WorktreeDifferences OwnWork::changes_of(const std::string& session,
   work.add(reviews_.open(scope), session, {}, 0);
   work.add_moments_of_others(checkpoints_);
   bool is_whole = last <= work.moments.back().captured_at_ms;
-  for (const FilePast& file : pasts_of(work)) {
+  BetweenMoments moments(work);
+  for (const FilePast& file : pasts_of(work, moments)) {
     if (work.edits.contains(file.path())) continue;
     const bool is_clear = !file.has(Whose::unclear);
     if (is_clear) files.insert(to_utf8(file.path()));

@@ -16,20 +16,22 @@ namespace {
 // What the value of a setting stands for. Behind "#" and ";" is a comment.
 std::string without_git_quotes(std::string_view text) {
   std::string value;
+  std::size_t size = 0;  // white space at the end counts only in quotes
   bool is_quoted = false;
   text = trim(text);
   for (std::size_t at = 0; at < text.size(); ++at) {
     if (text[at] == '"') {
       is_quoted = !is_quoted;
     } else if (!is_quoted && (text[at] == '#' || text[at] == ';')) {
-      return std::string(trim(value));
+      break;
     } else {
       const bool is_escaped = text[at] == '\\' && at + 1 < text.size();
       if (is_escaped) ++at;
       value += is_escaped && text[at] == 'n' ? '\n' : text[at];
+      if (is_quoted || is_escaped || !is_blank(text.substr(at, 1))) size = value.size();
     }
   }
-  return value;
+  return value.substr(0, size);
 }
 
 }  // namespace

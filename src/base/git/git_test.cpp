@@ -212,8 +212,13 @@ TEST(RunGit, RemovesNothingBehindLinksInARepository) {
 
 TEST(GitSetting, IsThatOfItsSection) {
   const TestRepository repository;
-  repository.write("settings", "[Branch \"Fix\"]\n\tStart = 1\n[branch \"fix\"]\n\tstart = 2\n");
-  for (const auto& [section, value] : {std::pair("branch \"Fix\"", "1"), {"branch \"fix\"", "2"}}) {
+  repository.write("settings",
+                   "[Branch \"Fix\"]\n\tStart = 1\n[branch \"fix\"]\n\tstart = 2\n"
+                   "[core]\n\tstart = \"a \" ; b\n[user]\n\tstart = a b # c\n");
+  for (const auto& [section, value] : {std::pair("branch \"Fix\"", "1"),
+                                       {"branch \"fix\"", "2"},
+                                       {"core", "a "},
+                                       {"user", "a b"}}) {
     EXPECT_EQ(git_setting(repository / "settings", section, "start"), value);
   }
 }

@@ -116,33 +116,36 @@ bool has_plain_settings(const fs::path& repository) {
       R"(\[(core|user|commit|extensions|gc|pull|push|receive|uploadpack)\]\n|)"
       R"(\t(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|)"
       R"(symlinks|autocrlf|gpgsign|rebase|ff|sharedrepository|objectformat|auto|autosetupremote|)"
-      R"(default|denydeletes|denynonfastforwards|allow\w+|preciousobjects|packrefs) = \w+\n|)"
-      R"(\texcludesfile = /[^\\\x00-\x1f"]+/brask-apart/[\w.-]+/ignored\n)";
+      R"(default|denydeletes|denynonfastforwards|allow\w+) = \w+\n)";
   const std::string server =
       R"(\[remote "\w+"\]\n\turl = (https?://|ssh://|file:///|\w+@[\w.-]+:|\.{0,2}/))" + rest +
       R"((\tfetch = )" + rest +
       R"()?(\tmirror = true\n)?)"
       R"((\[branch "[\w./-]+"\]\n\tremote = origin\n\tmerge = refs/heads/[\w./-]+\n)?)";
-  static const auto& plain = *new std::regex(
-      "(" + own + R"(|\t(name|email|signingkey|worktree) = )" + rest + "|" + server + ")*",
-      std::regex::icase);
+  static const auto& plain =
+      *new std::regex("(" + own + R"(|\t(name|email|signingkey) = )" + rest + "|" + server + ")*",
+                      std::regex::icase);
   const auto settings = readable_file(repository / "config", 1 << 12);
   return settings && std::regex_match(*settings, plain);
 }
 
-// Whether git starts nothing there that the repository brings, nor writes to any other place.
+// Whether git starts nothing there that the repository brings, nor opens any other place: it has no
+// more than what "git init" makes, and commits.
 bool starts_nothing(const fs::path& repository) try {
-  if (!has_plain_settings(repository)) return false;
+  static const auto& known = *new std::regex(
+      R"(([A-Z_]+|config|index|packed-refs)(\.lock)?|description|branches|hooks(/[^/]+\.sample)?|)"
+      R"(info(/exclude)?|objects|(refs|logs)(/.*)?)");
+  if (!has_plain_settings(repository) || fs::exists(repository / "objects/info/alternates")) {
+    return false;
+  }
   // Who may enter a folder and not list it starts what is in there, so that one is an error.
   for (fs::recursive_directory_iterator part(repository), end; part != end; ++part) {
-    const fs::path name = part->path().lexically_relative(repository);
-    // There are links in what we set apart, which only our own trees follow.
-    if (name == "objects" || name.filename() == kApart) part.disable_recursion_pending();
+    const std::string name = part->path().lexically_relative(repository);
+    if (name == "objects") part.disable_recursion_pending();
     const Facts facts = look_at(part->path());
     const bool is_own =
         S_ISDIR(facts.stx_mode) || (S_ISREG(facts.stx_mode) && facts.stx_nlink == 1);
-    const bool is_hook = name.parent_path() == "hooks" && name.extension() != ".sample";
-    if (!is_own || is_hook || name == "commondir") return false;
+    if (!is_own || !std::regex_match(name, known)) return false;
   }
   return true;
 } catch (const fs::filesystem_error&) {
@@ -182,23 +185,29 @@ Work work_in(const GitDirectories& git) {
     // Mostly the first file tells. Whoever packs an index can name millions, deep down in folders.
     const Deadline latest = after(std::chrono::seconds(5));
     const auto written = moment_of(look_at(git.own / "index").stx_mtime);
-    Work work = has_noted_work(git.own, made.seconds) ? Work::likely : Work::none;
-    visit_index(git.own, [&](const IndexedFile& it) {
+    // Any folder may name a repository in which the user has worked elsewhere.
+    const bool is_here = git.own == git.top / ".git";
+    Work work = is_here && has_noted_work(git.own, made.seconds) ? Work::likely : Work::none;
+    bool has_any = false, has_others = false;
+    const bool is_all = visit_index(git.own, [&](const IndexedFile& it) {
       const fs::path place = git.top.native() + '/' + it.name, folder = place.parent_path();
       const Facts file = look_at(place);
-      const auto changed = moment_of(file.stx_ctime);
+      if (!S_ISREG(file.stx_mode)) return Clock::now() < latest;
       std::error_code error;
-      // A new file may get the number of one that is gone, and a link may lead to another tree.
-      if (S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
-          static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
+      // A new file may get the number of one that is gone. No index knows what is still to come.
+      const bool is_same =
+          file.stx_nlink == 1 && static_cast<std::uint32_t>(file.stx_ino) == it.inode &&
           std::ranges::is_sorted(std::array{moment_of(file.stx_btime), it.changed, written}) &&
-          fs::canonical(folder, error) == folder) {
-        const bool is_known = made <= changed && changed == it.changed && changed.nanoseconds != 0;
-        work = is_known ? Work::certain : Work::likely;
+          fs::canonical(folder, error) == folder;  // a link may lead to another tree
+      has_any = true;
+      has_others |= !is_same || it.changed < made;
+      if (is_same && file.stx_ctime.tv_nsec != 0 && moment_of(file.stx_ctime) == it.changed) {
+        work = made <= it.changed ? Work::certain : Work::likely;
       }
       return work != Work::certain && Clock::now() < latest;
     });
-    return work;
+    // He may have edited all of them since, or changed whose they are.
+    return is_all && has_any && !has_others ? Work::certain : work;
   });
 }
 
@@ -301,8 +310,11 @@ std::optional<fs::path> strange_server(std::string_view address, const fs::path&
   if (is_url) address.remove_prefix(std::min(address.find('/', 7), address.size()));
   const std::string written = is_url ? percent_decoded(address) : std::string(address);
   const fs::path name = from / directory_without_slashes(written);
-  // To git "~" is somebody's home, and "/proc/self" another process.
-  if (written.starts_with('~') || leads_through_process(name)) return name;
+  // To git "~" is somebody's home, "@[" the end of a name, and "/proc/self" another process.
+  if (written.starts_with('~') || written.starts_with('[') || written.find("@[") != written.npos ||
+      leads_through_process(name)) {
+    return name;
+  }
   bool is_any = false;
   // Git opens the first of these that it takes for a repository.
   for (const std::string ending : {"/.git", "", ".git/.git", ".git"}) {

@@ -149,7 +149,13 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
            {"mkdir ../d; ln -s ../other/.git ../d/.git", "d"},
            // The moments of the user's own files, as in a copy that he gave away.
            {"mkdir -p ../e; cp -a ../other/.git ../e; ln -s ../other/b ../e/b", "e"},
+           {"git init -q --separate-git-dir=../far ../near; sleep 1; cd ../near; git commit -q "
+            "--allow-empty -m x; mkdir ../x; echo gitdir: ../far > ../x/.git; touch ../x/f",
+            "x"},
            // They pass for new ones.
+           {"mkdir ../y; cd ../y; git init -q; mkdir .git/remotes; echo URL: ./s > "
+            ".git/remotes/origin",
+            "y"},
            {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
            {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"},
            {"mkdir ../h; cd ../h; git init -q; echo true > .git/hooks/post-checkout", "h"},
@@ -280,6 +286,7 @@ TEST_F(TrustTest, LetsNobodyPushToAStrangeFolder) {
   for (const auto& [address, strange] : std::vector<std::pair<std::string, std::string>>{
            {"../outer", "outer"},
            {"../half/", "half.git"},
+           {"p@[x]/own.git", "repository/p@[x]/own.git"},
            {"/proc/self/cwd/../own.git", "/proc/self/own.git"},
            {"ssh://host/other", ""},
            {"me@host:../other", ""},

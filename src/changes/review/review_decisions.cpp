@@ -199,7 +199,7 @@ std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
       file.is_unclear = true;
       continue;
     }
-    if (left) file.beside.push_back({place.lexically_relative(root), left->begun_at_ms});
+    if (left) file.beside.push_back({place.lexically_relative(root), left->begun_at_ms, true});
     file.edits.push_back(review.mutation(*it));
     // What was moved away from a place that gets its own file back isn't to be there twice.
     const auto& old = it->moved_from;
@@ -587,7 +587,11 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
   std::ranges::sort(rejected.files);
-  rejected.perhaps_his = perhaps_his(std::move(beside));
+  std::vector<ToolSpan> tools;
+  for (const TurnStep& it : all.noted.steps) {
+    if (!it.file_path) tools.push_back(it.span());
+  }
+  rejected.perhaps_his = perhaps_his(std::move(beside), tools);
   note_taken_back(all, begun_at_ms);
   park_again(all, rejected);
   forget(review, session, [&](const OperationRecord& it) {

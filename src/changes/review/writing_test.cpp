@@ -471,6 +471,7 @@ TEST_F(WritingTest, NamesWhatHeMayHaveSavedBeforeATool) {
   {
     const auto command = begin("ExecCommand");
     for (const char* file : {"corrected", "removed"}) write(file, "1  \n2, he says  \n");
+    sleep_for(std::chrono::milliseconds(1100));
     write("corrected", "1\n2, he says\n");
     write("left", "1\n2\n");
     fs::remove(root / "removed");

@@ -251,10 +251,9 @@ std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
                                         std::vector<ChangeBeside> changes,
                                         const RetiredWork& work) {
   std::erase_if(changes, [&](const auto& it) { return std::ranges::count(files, it.path) == 0; });
-  const auto rest = std::ranges::stable_partition(
-      changes, [&](const auto& it) { return work.edits.contains(it.path); });
-  std::vector<std::string> names = perhaps_his({changes.begin(), rest.begin()});
-  std::ranges::move(perhaps_his({rest.begin(), rest.end()}), std::back_inserter(names));
+  for (ChangeBeside& it : changes) it.is_edited = work.edits.contains(it.path);
+  std::vector<std::string> names = perhaps_his(std::move(changes), work.unseen);
+  std::ranges::stable_partition(names, [&](const auto& path) { return work.edits.contains(path); });
   return names;
 }
 

@@ -81,11 +81,12 @@ FileLock::~FileLock() {
 }
 
 std::optional<FileLock> lock_directory(const std::filesystem::path& directory) {
-  return lock_place(directory, FileLockMode::exclusive, std::chrono::seconds(3), [] {});
+  return lock_existing(directory, FileLockMode::exclusive, std::chrono::seconds(3), [] {});
 }
 
-std::optional<FileLock> lock_place(const std::filesystem::path& place, FileLockMode mode,
-                                   Duration patience, const std::function<void()>& when_it_ends) {
+std::optional<FileLock> lock_existing(const std::filesystem::path& place, FileLockMode mode,
+                                      Duration patience,
+                                      const std::function<void()>& when_it_ends) {
   Descriptor opened(::open(place.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!opened) return std::nullopt;
   try {

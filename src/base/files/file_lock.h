@@ -60,8 +60,8 @@ class FileLock {
 [[nodiscard]] std::optional<FileLock> lock_directory(const std::filesystem::path& directory);
 // The same of anything that is there, in another mode and with another patience. Whoever mustn't go
 // on when it ends throws in `when_it_ends`.
-[[nodiscard]] std::optional<FileLock> lock_place(const std::filesystem::path& place,
-                                                 FileLockMode mode, Duration patience,
-                                                 const std::function<void()>& when_it_ends);
+[[nodiscard]] std::optional<FileLock> lock_existing(const std::filesystem::path& place,
+                                                    FileLockMode mode, Duration patience,
+                                                    const std::function<void()>& when_it_ends);
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 // that callers need.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>

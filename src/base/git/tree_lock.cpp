@@ -18,7 +18,7 @@ std::filesystem::path lock_of_files(const GitDirectories& git) {
 
 std::optional<FileLock> lock(const std::filesystem::path& path, FileLockMode mode,
                              const char* refusal) {
-  return lock_place(path, mode, std::chrono::seconds(10), [&] { throw Failure(refusal); });
+  return lock_existing(path, mode, std::chrono::seconds(10), [&] { throw Failure(refusal); });
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agent/permission/losses.h"
+#include "agent/tool.h"
 #include "changes/checkpoints/checkpoint_records.h"
 
 namespace brask {

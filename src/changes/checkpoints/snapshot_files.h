@@ -1,6 +1,7 @@
 // What a checkpoint knows of single files.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <optional>

@@ -26,7 +26,6 @@
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
-#include "base/text/percent_decoded.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
 
@@ -133,7 +132,7 @@ bool has_plain_settings(const fs::path& repository) {
 // more than what "git init" makes, and commits.
 bool starts_nothing(const fs::path& repository) try {
   static const auto& known = *new std::regex(
-      R"(([A-Z_]+|config|index|packed-refs)(\.lock)?|description|branches|hooks(/[^/]+\.sample)?|)"
+      R"((([A-Z]+_)*(HEAD|EDITMSG|MERGE|MSG)|config|index|packed-refs)(\.lock)?|description|branches|hooks(/[^/]+\.sample)?|)"
       R"(info(/exclude)?|objects|(refs|logs)(/.*)?)");
   if (!has_plain_settings(repository) || fs::exists(repository / "objects/info/alternates")) {
     return false;
@@ -284,7 +283,8 @@ bool is_trusted(const GitDirectories& named) try {
 }
 
 void begin_work(const GitDirectories& git) {
-  if (is_trusted(git)) note(without_links(git));
+  // Another disk may come back with something else on it.
+  if (is_trusted(git) && is_on_own_disk(look_at(git.own))) note(without_links(git));
 }
 
 std::optional<fs::path> strange_part(const fs::path& directory) {
@@ -308,10 +308,10 @@ std::optional<fs::path> strange_server(std::string_view address, const fs::path&
   if (!is_url && address.find(':') < address.find('/')) return std::nullopt;  // on another machine
   // Git takes no notice of the name of a machine there.
   if (is_url) address.remove_prefix(std::min(address.find('/', 7), address.size()));
-  const std::string written = is_url ? percent_decoded(address) : std::string(address);
-  const fs::path name = from / directory_without_slashes(written);
-  // To git "~" is somebody's home, "@[" the end of a name, and "/proc/self" another process.
-  if (written.starts_with('~') || written.starts_with('[') || written.find("@[") != written.npos ||
+  const fs::path name = from / directory_without_slashes(address);
+  // Git may take these for somebody's home, a machine or any character, and a process is another
+  // one for it.
+  if (address.starts_with('~') || address.find_first_of("[%") != address.npos ||
       leads_through_process(name)) {
     return name;
   }

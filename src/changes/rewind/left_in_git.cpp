@@ -117,6 +117,7 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};
   }
   std::set<std::string> unclear;
+  trees.erase("");  // nothing was kept of any
   for (auto& [top, edits] : trees) {
     const Index index(top);
     StagedThen then = staged_then(index, moments, stagers_beside(work), edits);

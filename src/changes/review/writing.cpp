@@ -246,7 +246,15 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   const auto machine = machine_of(*recording_);
   // Without git nobody else knows what a command has found, nor what was in a folder that is gone.
   if (remembered_ && (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool)))) {
-    for (const auto& [file, then] : remembered_->changed_since(earliest())) {
+    auto changed = remembered_->changed_since(earliest());
+    std::map<std::string, fs::path> gone;
+    for (const auto& [file, then] : changed) {
+      if (!is_there(file)) gone.emplace(then.identity, file);
+    }
+    for (const auto& [old, now] : find_moved(recording_->root, gone)) {
+      if (digest_at(now) == digest_of(changed.at(old))) changed.erase(old);  // it isn't lost
+    }
+    for (const auto& [file, then] : changed) {
       const OperationRecord edit = edit_by(*recording_, by_, file);
       found_.try_emplace(edit.file_path, Found{then, digest_of(then), then.identity, {}, 0, edit});
       if (by_.begun_at_ms > 0) name(file);  // it may have written before anybody heard of it

@@ -16,7 +16,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_place.h"
-#include "changes/checkpoints/working_tree.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -77,8 +76,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   const auto limit = takes_too_long_ ? kNextTry : kLongestCapture;
   try_for(limit, "No checkpoint of session " + moment.session_id + ", turn " + moment.turn_id,
           [&] { made = checkpoints_.create(moment, root_); });
-  const auto time = Clock::now() - begin;
-  takes_too_long_ = !made && time >= limit;
+  takes_too_long_ = !made && Clock::now() - begin >= limit;
   if (!made) return std::nullopt;
   *begun_.lock() = moment.turn_id;
   *kept_until_.lock() = made->snapshot.checkpoint_commit ? made->snapshot.whole_until() : 0;

@@ -27,18 +27,15 @@ RememberedFolder::RememberedFolder(const fs::path& folder, std::uint64_t since) 
     const std::uintmax_t its_size = is_link ? 0 : entry.file_size(error);
     const bool fits = its_size <= limits.untracked_file && size + its_size <= limits.all_files;
     FileState state = !error && fits ? look(entry.path()) : FileState();
-    if (!state.content && !state.link) {
-      is_whole_ = false;
-      return std::nullopt;
-    }
+    is_whole_ &= state.content || state.link;
+    if (!state.content && !state.link) return std::nullopt;
     size += its_size;
     return File{std::move(state), file_identity(entry.path())};
   };
   for (std::deque<fs::path> folders{without_links(folder)}; !folders.empty(); folders.pop_front()) {
     std::error_code error;
     fs::directory_iterator it(folders.front(), error);
-    const fs::directory_iterator end;
-    for (; !error && it != end && Clock::now() < last; it.increment(error)) {
+    for (; !error && it != end(it) && Clock::now() < last; it.increment(error)) {
       std::error_code gone;
       const bool is_folder = it->symlink_status(gone).type() == fs::file_type::directory;
       // What another tree of the repository has is looked after there.
@@ -48,7 +45,7 @@ RememberedFolder::RememberedFolder(const fs::path& folder, std::uint64_t since) 
       }
       entries_.emplace(it->path(), is_folder ? std::nullopt : read(*it));
     }
-    const bool is_listed = !error && it == end;
+    const bool is_listed = !error && it == end(it);
     if (is_listed) listed_.insert(folders.front());
     is_whole_ &= is_listed;
   }

@@ -133,14 +133,14 @@ bool has_plain_settings(const fs::path& repository) {
 bool starts_nothing(const fs::path& repository) try {
   static const auto& known = *new std::regex(
       R"((([A-Z]+_)*(HEAD|EDITMSG|MERGE|MSG)|config|index|packed-refs)(\.lock)?|description|branches|hooks(/[^/]+\.sample)?|)"
-      R"(info(/exclude)?|objects|(refs|logs)(/.*)?)");
+      R"(info(/exclude)?|(objects|refs|logs)(/.*)?)");
   if (!has_plain_settings(repository) || fs::exists(repository / "objects/info/alternates")) {
     return false;
   }
   // Who may enter a folder and not list it starts what is in there, so that one is an error.
   for (fs::recursive_directory_iterator part(repository), end; part != end; ++part) {
     const std::string name = part->path().lexically_relative(repository);
-    if (name == "objects") part.disable_recursion_pending();
+    if (name.starts_with("objects/")) part.disable_recursion_pending();
     const Facts facts = look_at(part->path());
     const bool is_own =
         S_ISDIR(facts.stx_mode) || (S_ISREG(facts.stx_mode) && facts.stx_nlink == 1);
@@ -305,16 +305,14 @@ std::string why_untrusted(const fs::path& directory) {
 
 std::optional<fs::path> strange_server(std::string_view address, const fs::path& from) {
   const bool is_url = address.starts_with("file://");
+  const bool is_plain = address.find_first_of("[%") == address.npos;
   if (!is_url && address.find(':') < address.find('/')) return std::nullopt;  // on another machine
   // Git takes no notice of the name of a machine there.
   if (is_url) address.remove_prefix(std::min(address.find('/', 7), address.size()));
   const fs::path name = from / directory_without_slashes(address);
   // Git may take these for somebody's home, a machine or any character, and a process is another
   // one for it.
-  if (address.starts_with('~') || address.find_first_of("[%") != address.npos ||
-      leads_through_process(name)) {
-    return name;
-  }
+  if (!is_plain || address.starts_with('~') || leads_through_process(name)) return name;
   bool is_any = false;
   // Git opens the first of these that it takes for a repository.
   for (const std::string ending : {"/.git", "", ".git/.git", ".git"}) {

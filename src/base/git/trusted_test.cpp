@@ -153,6 +153,9 @@ TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
             "--allow-empty -m x; mkdir ../x; echo gitdir: ../far > ../x/.git; touch ../x/f",
             "x"},
            // They pass for new ones.
+           {"mkdir ../z; cd ../z; git init -q; ln -s ../../../other/.git/objects/pack "
+            ".git/objects/00",
+            "z"},
            {"mkdir ../y; cd ../y; git init -q; mkdir .git/remotes; echo URL: ./s > "
             ".git/remotes/origin",
             "y"},
@@ -300,6 +303,7 @@ TEST_F(TrustTest, LetsNobodyPushToAStrangeFolder) {
            {"../link", "other"},
            {"../link/.git", "other/.git"},
            {"file://" + outside.native() + "/new%00/other", "new%00/other"},
+           {"file://[x" + outside.native() + "/new.git", "new.git"},
            {"file://" + outside.native() + "/other", "other"},
            {"../file", "file"},
            {"../none", "none"},

@@ -50,7 +50,9 @@ bool is_of_another_tree(const GitDirectories& git) {
            (named && fs::weakly_canonical(git.own / *named) != tree);
   }
   const auto linked = linked_top(git.own);
+  const auto named = git_setting(git.own / "config.worktree", "core", "worktree");
   return !linked || git.own.parent_path() != git.shared / "worktrees" ||
+         (named && fs::weakly_canonical(git.own / *named) != git.top) ||
          (git.own != git.top && fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
 }
 
@@ -342,9 +344,12 @@ bool trust(const fs::path& directory) {
     const auto meant = nearest_repository(strange_part(directory).value_or(directory));
     if (!meant) return;
     const GitDirectories git = without_links(*meant);
-    is_opened = !is_of_another_tree(git);
+    const bool is_known = is_noted(all_of(git.shared));
+    // One that lies elsewhere and is in use is another folder's.
+    const bool is_taken = is_known && git.own == git.shared && !is_within(git.own, git.top);
+    is_opened = !is_taken && !is_of_another_tree(git);
     if (!is_opened) return;
-    if (is_noted(all_of(git.shared))) {
+    if (is_known) {
       note(git);  // one more tree of a trusted repository, which may have others by a stranger
     } else {
       note_with_parts(git);

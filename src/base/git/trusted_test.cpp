@@ -347,6 +347,13 @@ TEST_F(TrustTest, IsGivenByTheUserOnce) {
   sh("mkdir ../sample; echo gitdir: ../third/.git > ../sample/.git");
   EXPECT_FALSE(trust(outside / "sample"));
   EXPECT_FALSE(is_open("sample"));
+  sh("cd ../second; git worktree add -q ../toy; git config extensions.worktreeConfig true; git "
+     "config -f .git/worktrees/toy/config.worktree core.worktree ../../../../copy");
+  EXPECT_FALSE(trust(outside / "toy"));
+  EXPECT_FALSE(is_open("toy"));
+  sh("git clone -q --separate-git-dir ../apart . ../own; mkdir ../other; cp ../own/.git ../other");
+  EXPECT_TRUE(trust(outside / "own"));
+  EXPECT_FALSE(trust(outside / "other"));
   const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
   ::setenv("HOME", home.path().c_str(), 1);
   // That list is about owners.

@@ -141,7 +141,7 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
   past.look();
   const CheckpointSnapshot& first = moments.front();
   // Git takes the second one for the only parent of the first, so it tells of all in between.
-  const std::string since = first.git_head ? index.head + " " + *first.git_head : "";
+  const std::string since = first.git_head ? index.head + " " + *first.git_head + "\n" : "";
   std::optional<FilePaths> committed, changed;
   for (const std::string& path : past.paths) {
     const std::string now = index.of(path);

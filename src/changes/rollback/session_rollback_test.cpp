@@ -1181,6 +1181,7 @@ TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
            {stages, "git reset -q", "true", "M  f"},
            {stages, "git reset -q", "sed -i s/4/more/ f", "MM f"},
            {stages, "git reset -q", "git stash -q", ""},
+           {stages + "; sed -i s/4/more/ f", "git commit -qam X", "true", ""},
            {stages, "git reset -q", "git stash -q; git stash pop -q", "M  f"},
            {"git rm -q f", "git reset -q", "git checkout -q f", ""},
            {"git rm -q --cached f", "git reset -q", "true", "D  f\n?? f"},

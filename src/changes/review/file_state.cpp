@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"

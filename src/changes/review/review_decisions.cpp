@@ -8,7 +8,6 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
-#include "base/containers/add_once.h"
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -452,11 +451,7 @@ void accept(OpenReview& review, const std::string& session_id, const auto& is_ac
 }
 
 void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
-  std::vector<const OperationRecord*> decided;
-  for (const OperationRecord& it : session.operations) {
-    if (is_decided(it)) decided.push_back(&it);
-  }
-  review.keep_baselines(decided);
+  review.keep_baselines(session, is_decided);
   std::erase_if(session.operations, is_decided);
   session.updated_at_ms = now_ms();
 }
@@ -778,21 +773,21 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
   for (const OperationRecord& it : session->operations) {
     if (is_gone(it.turn_id, it.turn_index)) gone[it.file_path].push_back(review.mutation(it));
   }
+  std::map<fs::path, AbsentEdits> absent;
   std::erase_if(gone, [&](const auto& it) {
-    const fs::path place = review.resolve(it.first);
-    if (back.contains(without_links(place))) return false;
+    const fs::path place = review.resolve(it.first), real = without_links(place);
+    if (back.contains(real)) return false;
     const FileState present = look_in_place(place);
     bool has_collisions = false;  // nobody could take back what is left of these
     const auto rest = without(present, it.second, &has_collisions);
-    return !rest || !is_same(*rest, present);
+    if (!rest || !is_same(*rest, present)) return true;
+    const auto are_in = [edits = it.second](const auto& then) {
+      return has_any(then, edits) == true;
+    };
+    absent.emplace(real, AbsentEdits{files_since.value_or(0), are_in});
+    return false;
   });
   // What is parked, or on another branch, comes back with that.
-  std::map<fs::path, AbsentEdits> absent;
-  for (const auto& [path, edits] : gone) {
-    const fs::path place = without_links(review.resolve(path));
-    const auto are_in = [edits](const FileState& then) { return has_any(then, edits) == true; };
-    if (!back.contains(place)) absent.emplace(place, AbsentEdits{files_since.value_or(0), are_in});
-  }
   const auto elsewhere = other_branches_with(absent);
   std::erase_if(gone, [&](const auto& it) {
     return elsewhere.contains(without_links(review.resolve(it.first)));

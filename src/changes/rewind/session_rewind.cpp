@@ -417,13 +417,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     if (std::ranges::any_of(left_running, [&](const auto& it) { return it.end_ms >= seen; })) {
       files = plan_files(way);
     }
-    files.plan.leave_rest(changed_during(left_running, files.work),
-                          "A background job wrote it to its end");
+    files.plan.leave(changed_during(left_running, files.work),
+                     "A background job wrote it to its end");
     for (const auto& it : left_running) files.work.unseen.push_back({it.begin_ms, it.end_ms});
     files.work.made.reset();  // they may have committed as well
   }
-  files.plan.leave_rest(unseen_changes(files.work),
-                        "A command may have changed it, and Git doesn't keep it");
+  files.plan.leave(unseen_changes(files.work),
+                   "A command may have changed it, and Git doesn't keep it");
   if (with_files && way.checkpoint) {
     attempt("changes", "Nobody tells what has become of the repository", [&] {
       const CheckpointSnapshot& then = way.checkpoint->snapshot;

@@ -13,7 +13,6 @@
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/file_lists.h"
-#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/parked_again.h"
 
 namespace brask {

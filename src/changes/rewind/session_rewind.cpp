@@ -4,7 +4,6 @@
 #include <functional>
 #include <iterator>
 #include <limits>
-#include <set>
 #include <span>
 #include <utility>
 
@@ -298,7 +297,6 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
                       .left = done.reasons,
                       .undo = done.undo_id};
   Json result = back.told(id);
-  result.set("composer", {{"kind", "preserve"}});
   result.set("workspaceCheckpointTruncated", false);
   return result;
 }
@@ -314,7 +312,8 @@ Json GoneBack::told(const std::string& session_id) const {
   Json result = {{"status", "completed"},
                  {"sessionId", session_id},
                  {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
-                 {"restoredFiles", JsonArray(all.begin(), all.end())}};
+                 {"restoredFiles", JsonArray(all.begin(), all.end())},
+                 {"composer", {{"kind", "preserve"}}}};
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
   if (undo) result.set("undoSnapshotId", *undo);
   if (head_then) result.set("gitHeadThen", *head_then);
@@ -345,10 +344,8 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
             {"affectedFiles", JsonArray(files.begin(), files.end())},
             {"reason", std::string("Rewind could not finish: ") + done.stuck->what()}};
   }
-  Json composer = {{"kind", "preserve"}};
-  if (done.message) composer = {{"kind", "replace"}, {"text", *done.message}};
   Json result = done.told(request.session_id);
-  result.set("composer", std::move(composer));
+  if (done.message) result.set("composer", {{"kind", "replace"}, {"text", *done.message}});
   result.set("boundaryStorageTurnIndex", done.index);
   result.set("workspaceCheckpointTruncated", true);
   if (!elements(done.images).empty()) result.set("composerImages", done.images);

@@ -23,7 +23,6 @@
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
-#include "base/git/run_git.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/process/tools.h"
@@ -35,7 +34,6 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
-#include "changes/checkpoints/snapshot_files.h"
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/checkpoints/working_tree.h"
 
@@ -102,6 +100,12 @@ std::vector<std::string> shown(const std::vector<std::string>& ignored) {
   if (ignored.size() > kMost) return names;
   for (const std::string& path : ignored) names.push_back(to_utf8(path));
   return names;
+}
+
+// Git's id of what was staged of a file; empty when it had no text.
+std::string staged_id(const CheckpointFileRecord& file) {
+  const std::string staged = file.staged.value_or("");
+  return has_text(staged) ? std::string(id_of(staged)) : "";
 }
 
 const auto kStarted = static_cast<std::uint64_t>(unix_milliseconds());

@@ -54,13 +54,6 @@ void check(const CheckpointIndex& index, const std::string& session_id, const fs
   }
 }
 
-// Of checkpoints that nobody can find any more. Those that replace one have its reference.
-std::vector<CheckpointSnapshot> snapshots_of(const std::vector<TurnCheckpointRecord>& records) {
-  std::vector<CheckpointSnapshot> snapshots;
-  for (const TurnCheckpointRecord& it : records) snapshots.push_back(it.snapshot);
-  return snapshots;
-}
-
 // Files that were new to git before the turn. Whatever the turn has done, git may say nothing more
 // of one by now, or no more than that its folder has too many. The index keeps the lists that this
 // reads, as it does those of find_last().
@@ -170,14 +163,12 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   if (moment.workspace_id.empty()) {
     throw Failure("invalid checkpoint request: workspace_id is empty");
   }
-  const std::string id =
-      std::to_string(moment.turn_index) +
-      (moment.boundary == TurnCheckpointBoundary::before_turn ? "-before" : "-after");
+  const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
+  const std::string id = std::to_string(moment.turn_index) + (is_before ? "-before" : "-after");
   CheckpointIndex known = read_index(moment.session_id);
   const fs::path directory = path.parent_path();
   const auto last = find_last(known, directory);
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
-  const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
   std::vector<std::string> hidden;
   if (!is_before) hidden = new_files(known, moment, directory);
   if (is_before && also_keeps) hidden = also_keeps(workspace);
@@ -187,7 +178,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
                         {.ignored_files = is_before ? 2 << 20 : 0U, .permissions = is_before},
                         hidden, last ? &last->snapshot : nullptr));
 
-  std::vector<TurnCheckpointRecord> dropped;
+  std::vector<CheckpointSnapshot> dropped;  // what replaces one of the same id has its reference
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
     check(index, moment.session_id, path);
     index = settled(std::move(index));
@@ -198,7 +189,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
     auto& all = index.checkpoints;
     std::erase_if(all, [&](const auto& it) { return it.checkpoint_id == id; });
     if (all.size() >= kMostCheckpoints) {
-      dropped.push_back(std::move(all.front()));
+      dropped.push_back(std::move(all.front().snapshot));
       all.erase(all.begin());
     }
     all.push_back(record);
@@ -208,7 +199,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
     for (TurnCheckpointRecord& it : all) put_files_aside(directory, it);
     forget_other_files(directory, all);
   });
-  release(snapshots_of(dropped));
+  release(std::move(dropped));
   return record;
 }
 
@@ -324,7 +315,9 @@ std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& s
     std::ranges::move(gone, std::back_inserter(removed));
     all.erase(gone.begin(), gone.end());
   });
-  release(snapshots_of(removed));
+  std::vector<CheckpointSnapshot> snapshots;
+  for (const TurnCheckpointRecord& it : removed) snapshots.push_back(it.snapshot);
+  release(std::move(snapshots));
   return removed;
 }
 

@@ -263,11 +263,4 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
   return hidden;
 }
 
-// Neither one that was deleted there nor a submodule has a text.
-std::string staged_id(const CheckpointFileRecord& file) {
-  const std::string staged = file.staged.value_or("");
-  const bool has_text = staged.starts_with("10") || staged.starts_with("12");
-  return has_text ? staged.substr(staged.find(' ') + 1) : "";
-}
-
 }  // namespace brask

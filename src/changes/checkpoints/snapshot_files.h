@@ -1,7 +1,6 @@
 // What a checkpoint knows of single files.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -43,8 +42,5 @@ FilePaths files_among(const CheckpointSnapshot& snapshot, FilePaths paths);
 // there: git was told to ignore them meanwhile.
 std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
                                       const CheckpointSnapshot& now);
-
-// Git's id of what was staged of a file; empty when it had no text.
-std::string staged_id(const CheckpointFileRecord& file);
 
 }  // namespace brask

@@ -5,10 +5,8 @@
 
 #include <algorithm>
 #include <atomic>
-#include <functional>
 #include <iterator>
 #include <map>
-#include <set>
 #include <string_view>
 #include <system_error>
 #include <utility>

@@ -1,7 +1,6 @@
 #include "changes/review/committed_edits.h"
 
 #include <algorithm>
-#include <map>
 #include <string>
 
 #include "base/files/read_file.h"
@@ -15,7 +14,6 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
-#include "changes/review/review_decisions.h"
 #include "changes/review/staged.h"
 
 namespace brask {

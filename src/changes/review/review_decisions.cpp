@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
-#include <map>
 #include <ranges>
 #include <system_error>
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
-#include "base/containers/add_once.h"
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -452,11 +450,7 @@ void accept(OpenReview& review, const std::string& session_id, const auto& is_ac
 }
 
 void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
-  std::vector<const OperationRecord*> decided;
-  for (const OperationRecord& it : session.operations) {
-    if (is_decided(it)) decided.push_back(&it);
-  }
-  review.keep_baselines(decided);
+  review.keep_baselines(session, is_decided);
   std::erase_if(session.operations, is_decided);
   session.updated_at_ms = now_ms();
 }
@@ -518,13 +512,14 @@ void park_again(const Rejection& all, Rejected& rejected) {
 
 // Takes back those edits of a session, and forgets them, but for files that stay. `later` is for
 // one edit alone.
-Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
+Rejected reject(OpenReview& review, const std::string& session_id, const auto& is_rejected,
                 const LaterEdits& later = {}) {
   std::vector<const OperationRecord*> edits;
-  for (const OperationRecord& it : session.operations) {
+  for (const OperationRecord& it : review.edits_of(session_id)) {
     if (is_rejected(it)) edits.push_back(&it);
   }
   if (edits.empty()) return {};
+  SessionEdits& session = review.edit(session_id);
   const auto moved = moved_since(review, edits);
   const auto place_now = [&](const OperationRecord& it) {
     const fs::path place = review.place_of(it.file_path);
@@ -644,12 +639,8 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
 
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session) {
   review.require_workspace();
-  Rejected rejected;
-  if (SessionEdits* const session = find_session(review, session_id)) {
-    rejected = reject(review, *session, [](const auto&) { return true; });
-  } else {
-    refuse_unreadable(review, session_id);
-  }
+  if (!review.index().sessions.contains(session_id)) refuse_unreadable(review, session_id);
+  const Rejected rejected = reject(review, session_id, [](const auto&) { return true; });
   if (forget_session && rejected.left.empty()) review.forget(session_id);
   review.save_and_clean();
   return rejected;
@@ -657,10 +648,8 @@ Rejected reject_session(OpenReview& review, const std::string& session_id, bool 
 
 Rejected reject_file(OpenReview& review, const std::string& session_id, const std::string& named) {
   review.require_workspace();
-  Rejected rejected;
-  if (SessionEdits* const session = find_session(review, session_id)) {
-    rejected = reject(review, *session, review.edits_file(session_id, review.recorded_path(named)));
-  }
+  Rejected rejected =
+      reject(review, session_id, review.edits_file(session_id, review.recorded_path(named)));
   // It may be back in one place, and stay in another to which it was moved.
   if (rejected.files.empty() && !rejected.left.empty()) throw Failure(rejected.left.front());
   std::ranges::copy(rejected.left, std::back_inserter(rejected.remarks));
@@ -677,7 +666,6 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
   review.require_workspace();
   const OperationRecord operation = review.edit_of(session_id, operation_id);
-  SessionEdits& session = review.edit(session_id);
   const FileMutation refused = review.mutation(operation);
   LaterEdits later;
   // They stay as if this one had never been: from state to state, what the file `held` becomes what
@@ -696,15 +684,16 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
     return instead = *std::move(rest);
   };
   const auto is_this_one = [&](const auto& it) { return it.operation_id == operation_id; };
-  auto record = std::ranges::find_if(session.operations, is_this_one);
-  while (++record != session.operations.end()) {
+  const std::vector<OperationRecord>& all = review.edits_of(session_id);
+  auto record = std::ranges::find_if(all, is_this_one);
+  while (++record != all.end()) {
     if (!review.is_same_file(record->file_path, operation.file_path)) continue;
     FileMutation edit = review.mutation(*record);
     edit.before = go_on_to(std::move(edit.before), true);
     edit.after = go_on_to(std::move(edit.after), false);
     later.emplace(record->operation_id, std::move(edit));
   }
-  Rejected rejected = reject(review, session, is_this_one, later);
+  Rejected rejected = reject(review, session_id, is_this_one, later);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
   review.save_and_clean();
   return rejected;
@@ -778,21 +767,21 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
   for (const OperationRecord& it : session->operations) {
     if (is_gone(it.turn_id, it.turn_index)) gone[it.file_path].push_back(review.mutation(it));
   }
+  std::map<fs::path, AbsentEdits> absent;
   std::erase_if(gone, [&](const auto& it) {
-    const fs::path place = review.resolve(it.first);
-    if (back.contains(without_links(place))) return false;
+    const fs::path place = review.resolve(it.first), real = without_links(place);
+    if (back.contains(real)) return false;
     const FileState present = look_in_place(place);
     bool has_collisions = false;  // nobody could take back what is left of these
     const auto rest = without(present, it.second, &has_collisions);
-    return !rest || !is_same(*rest, present);
+    if (!rest || !is_same(*rest, present)) return true;
+    const auto are_in = [edits = it.second](const auto& then) {
+      return has_any(then, edits) == true;
+    };
+    absent.emplace(real, AbsentEdits{files_since.value_or(0), are_in});
+    return false;
   });
   // What is parked, or on another branch, comes back with that.
-  std::map<fs::path, AbsentEdits> absent;
-  for (const auto& [path, edits] : gone) {
-    const fs::path place = without_links(review.resolve(path));
-    const auto are_in = [edits](const FileState& then) { return has_any(then, edits) == true; };
-    if (!back.contains(place)) absent.emplace(place, AbsentEdits{files_since.value_or(0), are_in});
-  }
   const auto elsewhere = other_branches_with(absent);
   std::erase_if(gone, [&](const auto& it) {
     return elsewhere.contains(without_links(review.resolve(it.first)));

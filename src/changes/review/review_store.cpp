@@ -311,9 +311,7 @@ SessionEdits& OpenReview::edit(const std::string& session_id) {
 bool OpenReview::forget(const std::string& session_id) {
   const auto session = index().sessions.find(session_id);
   if (session == index().sessions.end()) return false;
-  std::vector<const OperationRecord*> edits;
-  for (const OperationRecord& it : session->second.operations) edits.push_back(&it);
-  keep_baselines(edits);
+  keep_baselines(session->second, [](const auto&) { return true; });
   unsaved_.insert(session_id);
   files_->index.sessions.erase(session_id);
   return true;
@@ -326,7 +324,8 @@ void OpenReview::set_baseline(const std::string& file_path, const RecordedState&
   files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now_ms()});
 }
 
-void OpenReview::keep_baselines(const std::vector<const OperationRecord*>& edits) {
+void OpenReview::keep_baselines(const SessionEdits& session,
+                                const std::function<bool(const OperationRecord&)>& goes) {
   const fs::path root = index().workspace_path;
   const auto place = [&](const std::string& path) { return (root / path).lexically_normal(); };
   std::map<fs::path, const OperationRecord*> first;
@@ -337,11 +336,12 @@ void OpenReview::keep_baselines(const std::vector<const OperationRecord*>& edits
     }
   }
   for (const auto& [path, baseline] : index().baselines) first.erase(place(path));
-  for (const OperationRecord* edit : edits) {
-    const auto found = first.extract(place(edit->file_path));
+  for (const OperationRecord& it : session.operations) {
+    if (!goes(it)) continue;
+    const auto found = first.extract(place(it.file_path));
     if (!found) continue;
     is_index_unsaved_ = true;
-    files_->index.baselines[edit->file_path] = {edit->file_path, found.mapped()->before, now_ms()};
+    files_->index.baselines[it.file_path] = {it.file_path, found.mapped()->before, now_ms()};
   }
 }
 

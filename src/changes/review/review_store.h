@@ -146,8 +146,9 @@ class OpenReview {
   SessionEdits& edit(const std::string& session_id);  // a new one if there is none
   bool forget(const std::string& session_id);         // whether there was one
   void set_baseline(const std::string& file_path, const RecordedState& state);
-  // These are about to go from the records: what their files held at first is noted.
-  void keep_baselines(const std::vector<const OperationRecord*>& edits);
+  // Some edits are about to go from the records: what their files held at first is noted.
+  void keep_baselines(const SessionEdits& session,
+                      const std::function<bool(const OperationRecord&)>& goes);
   // Nobody needs to know any more what files held that no chat has edited which is still there.
   void forget_old_baselines();
   void save();

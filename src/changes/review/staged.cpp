@@ -9,7 +9,6 @@
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
-#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
 

@@ -81,13 +81,13 @@ void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target
         if (is_other(folder + path)) to->push_back(folder + path);
       }
     }
-    for (const auto& [path, reason] : its->left) plan.leave({folder + path}, reason);
+    for (const auto& [path, reason] : its->left) plan.left.emplace(folder + path, reason);
   }
   FilePaths all;
   for (const auto& [folder, files] : changed) {
     for (const std::string& path : files) all.insert(folder + path);
   }
-  plan.leave_rest(std::move(all), "It is in another working tree, such as a worker's");
+  plan.leave(std::move(all), "It is in another working tree, such as a worker's");
 }
 
 }  // namespace brask

@@ -793,15 +793,11 @@ class Planner {
 
 }  // namespace
 
-void RestorePlan::leave(const FilePaths& files, const std::string& reason) {
-  for (const std::string& path : files) left.emplace(path, reason);
-}
-
-void RestorePlan::leave_rest(FilePaths files, const std::string& reason) {
+void RestorePlan::leave(FilePaths files, const std::string& reason) {
   for (const auto* done : {&restored, &removed}) {
     for (const std::string& path : *done) files.erase(path);
   }
-  leave(files, reason);
+  for (const std::string& path : files) left.emplace(path, reason);
 }
 
 RestorePlan plan_restore(const RetiredWork& work) {

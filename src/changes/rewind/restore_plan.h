@@ -21,10 +21,8 @@ struct RestorePlan {
   // Those that stay as they are though the turns have changed them, and why: somebody else has done
   // so as well, or nothing has kept what they held.
   Reasons left;
-  // Names files that stay. One that has a reason keeps it.
-  void leave(const FilePaths& files, const std::string& reason);
-  // The same of those that don't go back.
-  void leave_rest(FilePaths files, const std::string& reason);
+  // Names those of the files that stay. One that has a reason keeps it.
+  void leave(FilePaths files, const std::string& reason);
 
   // What commands of the turns may have done to files, or the user meanwhile.
   std::vector<ChangeBeside> beside;

@@ -392,7 +392,7 @@ TEST_F(Restore, NamesWhatTheUserMayHaveSavedBeforeACommand) {
   const auto then = capture("then");
   work.write("f", "command's");
   RetiredWork done = since(then);
-  RetiredWork::Span& command = done.unseen.emplace_back();
+  ToolSpan& command = done.unseen.emplace_back();
   command = {then.captured_at_ms + 1, done.moments.back().captured_at_ms, true};
   EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"f"});
   command.is_unkept = true;

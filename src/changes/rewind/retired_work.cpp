@@ -13,7 +13,6 @@
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/file_lists.h"
-#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/parked_again.h"
 
 namespace brask {
@@ -150,7 +149,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
           continue;
         }
         // It has died with its daemon, and nobody knows when. Others may have written since.
-        Span& whole = untold.emplace_back(0, std::numeric_limits<std::uint64_t>::max());
+        ToolSpan& whole = untold.emplace_back(0, std::numeric_limits<std::uint64_t>::max());
         for (const CheckpointSnapshot& moment : moments) {
           const bool is_before = moment.captured_at_ms <= it.begun_at_ms;
           (is_before ? whole.begin : whole.end) = moment.captured_at_ms;
@@ -221,9 +220,9 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
 }
 
 void RetiredWork::find_unkept() {
-  std::ranges::sort(unseen, {}, &Span::begin);
+  std::ranges::sort(unseen, {}, &ToolSpan::begin);
   std::uint64_t last = 0;
-  for (Span& it : unseen) {
+  for (ToolSpan& it : unseen) {
     it.is_unkept = std::ranges::none_of(moments, [&](const CheckpointSnapshot& moment) {
       return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
     });
@@ -263,7 +262,7 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
 
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
   return std::ranges::any_of(
-      unseen, [&](const Span& it) { return begin <= it.end && it.begin <= end + kClockTick; });
+      unseen, [&](const ToolSpan& it) { return begin <= it.end && it.begin <= end + kClockTick; });
 }
 
 const MadeCommits& RetiredWork::made_by_commands() const {

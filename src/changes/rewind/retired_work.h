@@ -51,13 +51,12 @@ struct RetiredWork {
   std::vector<CheckpointSnapshot> staged = {};
   // When tools of the turns ran that may change files without a word, such as commands. Below they
   // are called unseen.
-  using Span = ToolSpan;
-  std::vector<Span> unseen = {};
+  std::vector<ToolSpan> unseen = {};
   std::vector<AtWork> beside = {};             // of others, by folders in the workspace
   std::set<std::string> sessions_beside = {};  // chats whose tools these were
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
   // nobody's record, may be its doing.
-  std::vector<Span> untold = {};
+  std::vector<ToolSpan> untold = {};
   // What was taken from the stash while their commands ran, and put there.
   Parked unparked = {}, parked = {};
   // The edits of the turns by their files, in order; and those of other chats and the user.

@@ -4,7 +4,6 @@
 #include <functional>
 #include <iterator>
 #include <limits>
-#include <set>
 #include <span>
 #include <utility>
 
@@ -298,7 +297,6 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
                       .left = done.reasons,
                       .undo = done.undo_id};
   Json result = back.told(id);
-  result.set("composer", {{"kind", "preserve"}});
   result.set("workspaceCheckpointTruncated", false);
   return result;
 }
@@ -314,7 +312,8 @@ Json GoneBack::told(const std::string& session_id) const {
   Json result = {{"status", "completed"},
                  {"sessionId", session_id},
                  {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
-                 {"restoredFiles", JsonArray(all.begin(), all.end())}};
+                 {"restoredFiles", JsonArray(all.begin(), all.end())},
+                 {"composer", {{"kind", "preserve"}}}};
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
   if (undo) result.set("undoSnapshotId", *undo);
   if (head_then) result.set("gitHeadThen", *head_then);
@@ -345,10 +344,8 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
             {"affectedFiles", JsonArray(files.begin(), files.end())},
             {"reason", std::string("Rewind could not finish: ") + done.stuck->what()}};
   }
-  Json composer = {{"kind", "preserve"}};
-  if (done.message) composer = {{"kind", "replace"}, {"text", *done.message}};
   Json result = done.told(request.session_id);
-  result.set("composer", std::move(composer));
+  if (done.message) result.set("composer", {{"kind", "replace"}, {"text", *done.message}});
   result.set("boundaryStorageTurnIndex", done.index);
   result.set("workspaceCheckpointTruncated", true);
   if (!elements(done.images).empty()) result.set("composerImages", done.images);
@@ -417,13 +414,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     if (std::ranges::any_of(left_running, [&](const auto& it) { return it.end_ms >= seen; })) {
       files = plan_files(way);
     }
-    files.plan.leave_rest(changed_during(left_running, files.work),
-                          "A background job wrote it to its end");
+    files.plan.leave(changed_during(left_running, files.work),
+                     "A background job wrote it to its end");
     for (const auto& it : left_running) files.work.unseen.push_back({it.begin_ms, it.end_ms});
     files.work.made.reset();  // they may have committed as well
   }
-  files.plan.leave_rest(unseen_changes(files.work),
-                        "A command may have changed it, and Git doesn't keep it");
+  files.plan.leave(unseen_changes(files.work),
+                   "A command may have changed it, and Git doesn't keep it");
   if (with_files && way.checkpoint) {
     attempt("changes", "Nobody tells what has become of the repository", [&] {
       const CheckpointSnapshot& then = way.checkpoint->snapshot;

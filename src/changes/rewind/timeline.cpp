@@ -42,7 +42,7 @@ class Timeline {
     }
     // Without checkpoints all that commands have done to edited files is on record.
     const bool is_on_record =
-        work_.moments.empty() && std::ranges::all_of(work_.unseen, &RetiredWork::Span::is_watched);
+        work_.moments.empty() && std::ranges::all_of(work_.unseen, &ToolSpan::is_watched);
     // What no checkpoint has, as what git is to ignore.
     for (const auto& [path, edits] : work_.edits) {
       if (!work_.moments.empty() && work_.held_at(last_, path)) continue;
@@ -71,7 +71,7 @@ class Timeline {
     const TurnStep* it;
     Whose whose;
     // When the tool ran whose doing is on record as this edit, if it is that of a command.
-    std::optional<RetiredWork::Span> tool;
+    std::optional<ToolSpan> tool;
   };
 
   // The steps on a file, in order.
@@ -231,14 +231,14 @@ class Timeline {
     }
   }
 
-  std::optional<RetiredWork::Span> tool_around(const TurnStep& edit, Whose whose) const {
-    for (const RetiredWork::Span& it : work_.unseen) {
+  std::optional<ToolSpan> tool_around(const TurnStep& edit, Whose whose) const {
+    for (const ToolSpan& it : work_.unseen) {
       if (whose == Whose::turns && it.is_watched && edit.was_left_by_tool(it.begin, it.end))
         return it;
     }
     for (const AtWork& it : work_.beside) {
       if (whose == Whose::others && edit.was_left_by_tool(it.begin, it.end))
-        return RetiredWork::Span{it.begin, it.end};
+        return ToolSpan{it.begin, it.end};
     }
     return std::nullopt;
   }
@@ -342,7 +342,7 @@ class Timeline {
     if (!change.after.exists() && work_.renamed.contains(path)) return;  // by the user
     // A tool may begin or end right at a checkpoint.
     const std::uint64_t end = to.at - std::min(to.at, kClockTick + 1);
-    RetiredWork::Span when{from.at + 1, end};
+    ToolSpan when{from.at + 1, end};
     // It has changed between them, whatever its time says: a folder moves with all the times in it.
     const bool is_timed = change.after.exists() && to.written_at > 0;
     if (is_timed && to.written_at + kClockTick >= from.since) when = {to.written_at, to.written_at};
@@ -361,7 +361,7 @@ class Timeline {
       return;
     }
     // Of what a late tool has written its user hears by perhaps_his().
-    const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
+    const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
       const bool is_lost = it.is_late && !change.after.exists();
       return it.begin <= when.end + kClockTick && (is_lost || (it.is_unkept && from.at < it.begin));
     });
@@ -372,9 +372,8 @@ class Timeline {
 
   // Whether tools may have run between these times of which nobody has told.
   bool is_untold(std::uint64_t begin, std::uint64_t end) const {
-    return std::ranges::any_of(work_.untold, [&](const RetiredWork::Span& it) {
-      return it.begin <= begin && end <= it.end;
-    });
+    return std::ranges::any_of(
+        work_.untold, [&](const ToolSpan& it) { return it.begin <= begin && end <= it.end; });
   }
 
   const RetiredWork& work_;

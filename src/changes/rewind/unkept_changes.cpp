@@ -38,7 +38,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths names;
   std::uint64_t begin = std::numeric_limits<std::uint64_t>::max();
   for (const auto* spans : {&work.unseen, &work.untold}) {
-    for (const RetiredWork::Span& it : *spans) begin = std::min(begin, it.begin - kClockTick);
+    for (const ToolSpan& it : *spans) begin = std::min(begin, it.begin - kClockTick);
   }
   if (begin == std::numeric_limits<std::uint64_t>::max() || work.moments.empty()) return names;
   const CheckpointSnapshot& then = work.moments.front();

@@ -98,7 +98,6 @@ Json roll_back(RewindSessionToTurnRequest request, SessionScope scope, SessionSt
   result.set("hiddenTurnCount", done.retired.size());
   result.set("changed", true);
   result.set("transcript", {{"sessionId", id}, {"messages", JsonArray()}});
-  result.set("composer", {{"kind", "preserve"}});
   result.set("reloadRequired", true);
   return result;
 }

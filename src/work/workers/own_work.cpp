@@ -216,7 +216,7 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
   if (!tells_all(session)) {
     RetiredWork turns;
     turns.add(checkpoints_.list(session), {}, false);
-    for (const RetiredWork::Span& it : turns.untold) others.own.push_back({it.begin, it.end});
+    for (const ToolSpan& it : turns.untold) others.own.push_back({it.begin, it.end});
   }
   Changes changes;
   for (const auto& [path, time] : others.files) {
@@ -249,7 +249,7 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
              });
     };
     constexpr std::uint64_t kPause = 1000;  // between one file and the next, in milliseconds
-    RetiredWork::Span through{.begin = command.end, .end = command.begin};
+    ToolSpan through{.begin = command.end, .end = command.begin};
     for (const auto& [path, last] : others.files) {
       const auto& same = changes[project / path];
       for (const auto& change : changes[tree / path]) {
@@ -280,7 +280,7 @@ bool OwnWork::tells_all(const std::string& session) const {
 
 void OwnWork::take_back(Others& others) const {
   RetiredWork& work = others.work;
-  const std::uint64_t begin = std::ranges::min(work.unseen, {}, &RetiredWork::Span::begin).begin;
+  const std::uint64_t begin = std::ranges::min(work.unseen, {}, &ToolSpan::begin).begin;
   std::set<std::string> sessions;
   for (const Others::Command& it : others.commands) {
     if (it.goes_through) sessions.insert(it.session);

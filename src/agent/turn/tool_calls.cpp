@@ -95,8 +95,9 @@ struct ChangedFiles {
 // Who looks at what a call does to files without a word.
 struct Watches {
   // By what a command destroys that goes on record before the rest.
-  void end() {
+  void end(bool was_stopped) {
     lost.clear();
+    if (unseen && !was_stopped) unseen->end();
     unseen.reset();
   }
 
@@ -114,7 +115,7 @@ class Rest {
   ~Rest() {
     const CancelShield shield;
     await_end_of_command(command_);
-    watches_.end();
+    watches_.end(true);
   }
 
  private:
@@ -302,7 +303,7 @@ class ToolCall {
     }
     // The user needn't wait for what he has stopped, but a turn that goes on does.
     if (!CancelToken::current().cancelled()) rest.reset();
-    watches.end();
+    watches.end(CancelToken::current().cancelled());
     if (output.looked_in_vain) {
       for (const PermissionIntent& intent : intents_) {
         const auto* command = intent.as<ExecShellIntent>();

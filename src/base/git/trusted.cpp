@@ -346,7 +346,8 @@ bool trust(const fs::path& directory) {
     const GitDirectories git = without_links(*meant);
     const bool is_known = is_noted(all_of(git.shared));
     // One that lies elsewhere and is in use is another folder's.
-    const bool is_taken = is_known && git.own == git.shared && !is_within(git.own, git.top);
+    const bool is_taken =
+        is_known && git.own == git.shared && !is_within(git.own, git.top) && !is_trusted(git);
     is_opened = !is_taken && !is_of_another_tree(git);
     if (!is_opened) return;
     if (is_known) {

@@ -17,7 +17,7 @@ std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes,
     };
     return std::ranges::any_of(tools, [&](const ToolSpan& tool) {
       const bool may_hide = tool.is_late || (it.is_edited && tool.end - tool.begin > kLong);
-      return !may_hide && (is_near(tool.begin) || is_near(tool.end));
+      return !may_hide && (is_near(tool.begin) || (!tool.was_stopped && is_near(tool.end)));
     });
   };
   std::ranges::stable_sort(changes, {}, &ChangeBeside::at_ms);

@@ -496,6 +496,7 @@ void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
   if (this_one == noted.steps.end()) return;
   if (is_all_told_) return void(noted.steps.erase(this_one));
   this_one->ended_at_ms = ended_at_ms_;
+  this_one->was_stopped = was_stopped_;
   this_one->parked = without_parked(parked, parked_);
   this_one->unparked = without_parked(parked_, parked);
 }

@@ -13,6 +13,7 @@
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
+#include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/or_os_error.h"
@@ -248,8 +249,13 @@ void leave_to_branches(Files& files) {
 
 // Files stay in which a merge has met a conflict since the edits: without these the work of the
 // other side would be gone as well, and what is left would pass for settled.
-void leave_conflicts(Rejection& all) {
+// And what a program adds to a file that it has open would go into one that is no more.
+void leave_unsettled(Rejection& all) {
+  const auto being_written = files_being_written(without_links(all.review.index().workspace_path));
   for (auto& [place, file] : all.files) {
+    if (being_written.contains(without_links(place))) {
+      file.stays = fill_in("Another program is writing file '{}'", place.string());
+    }
     const fs::path top = top_of(place);
     if (top.empty()) continue;
     std::string staged;
@@ -540,7 +546,7 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
   if (!all.machine) {
     leave_to_branches(files);
-    leave_conflicts(all);
+    leave_unsettled(all);
   }
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {

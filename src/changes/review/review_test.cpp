@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -12,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
+#include "base/process/child.h"
 #include "base/rpc/answer_of.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
@@ -504,6 +506,16 @@ TEST_F(ReviewTest, SaysWhatIsDamagedAndWritesNoneOfIt) {
 
   fs::resize_file(ReviewFiles::edits_path(records, "s"), 20);
   EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("can't be read"));
+}
+
+// All that a server goes on to write would be lost.
+TEST_F(ReviewTest, LeavesWhatAnotherProgramHasOpen) {
+  std::ofstream(daemon.root / "log") << "1";
+  daemon.change("log", "2");
+  const Descriptor log(::open((daemon.root / "log").c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+  const Child server({.program = "sleep", .arguments = {"99"}, .write_to = log.get()});
+  EXPECT_THAT(daemon.call("reject_file", daemon.file("log")), testing::HasSubstr("is writing"));
+  EXPECT_EQ(daemon.content("log"), "2");
 }
 
 TEST_F(ReviewTest, BringsBackWhatWasRejectedWhereTheProjectIsNow) {

@@ -83,10 +83,13 @@ void note_parked_again(const fs::path& undo, const fs::path& workspace, const Pa
 void exchange_parked(const fs::path& kept, const fs::path& other) {
   auto note = read_json_file<ParkedAgain>(kept / kNote);
   if (!note) return;
-  note->entries = note->is_parked ? unpark(note->workspace, note->entries)
-                                  : park_again(note->workspace, note->entries);
+  const Parked all = parked_in(note->workspace);
+  note->entries = note->is_parked ? without_parked(all, without_parked(all, note->entries))
+                                  : without_parked(note->entries, all);
   note->is_parked = !note->is_parked;
+  // First, since nobody knows the way back without it. What never happens needs none.
   write_json_file(other / kNote, *note, {kOwnerOnly});
+  (note->is_parked ? park_again : unpark)(note->workspace, note->entries);
 }
 
 }  // namespace brask

@@ -753,8 +753,9 @@ void OpenReview::take_back_half_done() {
     std::string_view id = *note;
     const std::string session(take_until('\n', id));
     if (undos().has(session, std::string(id))) undo(*this, session, std::string(id), EventBus(0));
-    fs::remove(half_done(directory_));
   });
+  // Whatever came of it: later the user has settled himself what he saw.
+  fs::remove(half_done(directory_), unknown);
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,

@@ -254,7 +254,25 @@ TEST_F(ReviewTest, TakesBackTheHalfThatAKilledDaemonHasDone) {
   const std::string back = bring_back(id);
   EXPECT_EQ(all(), agents);
   EXPECT_EQ(daemon.call("get_session_files"), open);
-  bring_back(back);
+  const std::string last = bring_back(back);
+  EXPECT_EQ(all(), users);
+
+  // On another branch that can't be, and back on this one the user has long settled it himself.
+  const auto in_git = [&](const std::string& line) {
+    const Output done = run({.program = "sh", .arguments = {"-ec", line}, .directory = root});
+    ASSERT_TRUE(done.status.success()) << done.errors;
+  };
+  const std::string commit = "git -c user.name=A -c user.email=a@b commit -q --allow-empty -m More";
+  in_git("git init -q; git add .; " + commit);
+  trust(root);
+  const std::string more = bring_back(last);
+  EXPECT_EQ(all(), agents);
+  killed_at_half([&] { bring_back(more); });
+  in_git("git switch -qc other; " + commit);
+  daemon.call("get_session_files");
+  EXPECT_EQ(all().size(), 2u);
+  in_git("git checkout -q .; git switch -q -");
+  daemon.call("get_session_files");
   EXPECT_EQ(all(), users);
 }
 

@@ -582,8 +582,7 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
   } else {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
     const fs::path undo = undos_.directory_of(journal.session_id, journal.undo_id);
-    attempt("changes", "What was staged isn't so again",
-            [&] { exchange_staged(undo, undo / "again", {}); });
+    exchange_staged(undo, undo / "again", {});
     user_writes_.forget_half(journal.users_files(), change_time(pending));
     undos_.forget(journal.session_id, journal.undo_id);
   }

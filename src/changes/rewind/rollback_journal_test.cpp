@@ -388,6 +388,10 @@ TEST_F(Rollback, TakesTheIndexAlong) {
   ASSERT_EQ(::waitpid(child, &status, 0), child);
   ASSERT_EQ(status, 0);
   EXPECT_EQ(staged(), "");
+  write(work / ".git/index.lock", "");  // the editor for somebody's commit is open
+  journals.recover();
+  EXPECT_EQ(staged(), "");
+  fs::remove(work / ".git/index.lock");
   journals.recover();
   EXPECT_EQ(staged(), before);
   EXPECT_EQ(read_file(work / "edited"), "new");

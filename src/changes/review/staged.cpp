@@ -52,11 +52,6 @@ namespace {
 constexpr const char* kStagingNotes = "staged.json";
 constexpr std::uint32_t kRunnable = 0111;
 
-std::optional<FileLock> lock_notes(const fs::path& undo) {
-  return lock_existing(undo / kStagingNotes, FileLockMode::exclusive, std::chrono::seconds(10),
-                       [] { throw Failure("Git still changes what is staged"); });
-}
-
 // Gives the index that, and notes it first. What it can't have any more stays as it is.
 void stage(const Index& index, const Staged& wanted, const fs::path& undo) {
   std::map<std::string, std::vector<std::string>> entries;  // as git lists them
@@ -98,15 +93,8 @@ void stage(const Index& index, const Staged& wanted, const fs::path& undo) {
   auto notes = read_json_file<StagingNotes>(undo / kStagingNotes).value_or(StagingNotes());
   notes.trees.push_back(std::move(note));
   write_json_file(undo / kStagingNotes, notes, {kOwnerOnly});
-  Command git = git_command(index.top, {"update-index", "-z", "--index-info"},
-                            {.changes = true, .input = std::move(changes)});
-  // Git has the notes locked to its end, also when we are killed: it says nothing but errors.
-  const auto lock = lock_notes(undo);
-  if (lock) git.write_to = lock->file();
-  git.pipe_errors = true;
-  Child child(git);
-  const Output done = listen_to(child, "git", {.time = std::chrono::minutes(10)});
-  if (!done.status.success()) throw Failure(git_complaint(done));
+  git_bytes(index.top, {"update-index", "-z", "--index-info"},
+            {.changes = true, .input = std::move(changes)});
 }
 
 // A file as it is staged. Its permissions are those that the last edit has left, if git can't tell
@@ -178,7 +166,6 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
 }
 
 void exchange_staged(const fs::path& undo, const fs::path& other, const std::set<fs::path>& stay) {
-  const auto alone = lock_notes(undo);
   const auto notes = read_json_file<StagingNotes>(undo / kStagingNotes);
   if (!notes) return;
   for (const StagingNote& then : notes->trees) {

@@ -4,12 +4,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <fstream>
 #include <map>
 
-#include "base/async/wait.h"
-#include "base/files/other_process.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
@@ -136,44 +133,6 @@ TEST(Undos, BringBackAConflict) {
   EXPECT_EQ(work.git({"ls-files", "-s"}), before);
   exchange_staged(next.path(), undo.path(), {});
   EXPECT_EQ(work.git({"diff", "--cached"}), "");
-}
-
-TEST(Undos, DISABLED_ChangeTheIndexWithASlowGit) {
-  const fs::path work = OtherProcess::argument(), undo = work / ".git/undo";
-  ::setenv("PATH", (undo.native() + ":" + ::getenv("PATH")).c_str(), 1);
-  trust(work);
-  unstage(Index(work), {{"f", {{"", {}, {.exists = true, .content = "1"}}}}}, {}, undo);
-}
-
-// It goes on when the daemon is killed, and would have the last word.
-TEST(Undos, WaitForTheGitOfAKilledDaemon) {
-  const TestRepository work;
-  const fs::path undo = work / ".git/undo";
-  work.write("f", "1");
-  work.git({"add", "f"});
-  const std::string before = work.git({"ls-files", "-s"});
-  work.write(".git/undo/git", R"(#!/bin/sh
-PATH=${PATH#*:}
-case "$*" in *update-index*) ;; *) exec git "$@" ;; esac
-touch "${0%/*}/begun"
-sleep 1
-git "$@"
-touch "${0%/*}/done"
-)");
-  fs::permissions(undo / "git", fs::perms::owner_all);
-  const auto wait_for_file = [&](const char* name) {
-    const Deadline latest = after(std::chrono::minutes(1));
-    while (!fs::exists(undo / name) && Clock::now() < latest) {
-      sleep_for(std::chrono::milliseconds(1));
-    }
-    ASSERT_TRUE(fs::exists(undo / name)) << name;
-  };
-  OtherProcess daemon("Undos.DISABLED_ChangeTheIndexWithASlowGit", work.path());
-  wait_for_file("begun");
-  daemon.kill();
-  exchange_staged(undo, work / ".git", {});
-  wait_for_file("done");
-  EXPECT_EQ(work.git({"ls-files", "-s"}), before);
 }
 
 // Who is stopped there has both the entry and the way back.

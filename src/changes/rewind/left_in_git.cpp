@@ -117,13 +117,14 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};
   }
   std::set<std::string> unclear;
-  trees.erase("");  // nothing was kept of any
-  for (auto& [top, edits] : trees) {
-    const Index index(top);
-    StagedThen then = staged_then(index, moments, stagers_beside(work), edits);
-    unclear.merge(then.unclear);
-    unclear.merge(unstage(index, edits, std::move(then.files), undo));
-  }
+  for (auto& [top, edits] : trees) try {
+      const Index index(top);
+      StagedThen then = staged_then(index, moments, stagers_beside(work), edits);
+      unclear.merge(then.unclear);
+      unclear.merge(unstage(index, edits, std::move(then.files), undo));
+    } catch (const std::system_error& error) {
+      if (error.code() != std::errc::no_such_file_or_directory) throw;  // there is no git
+    }
   if (unclear.empty()) return;
   left.emplace("git index",
                "What is staged of these files may still be the agent's: " + joined(unclear, ", "));

@@ -94,6 +94,12 @@ std::optional<std::string> changed_by(std::string_view operation, std::string va
   return value;
 }
 
+// By its name alone, which is all that there is of a folder that isn't there yet.
+path plain(const path& file) {
+  path normal = file.lexically_normal();
+  return normal.has_filename() ? normal : normal.parent_path();
+}
+
 // "NAME", or what stands between the braces of "${NAME%.c}".
 std::string_view take_variable(std::string_view& text) {
   if (text.starts_with('{')) {
@@ -113,7 +119,7 @@ bool LineWalk::changes_directory(const ShellCommand& command) {
   return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
 }
 
-std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, const path& directory,
+std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, path directory,
                                                     bool likely) const {
   std::string text = word.text;
   if (word.is_unknown) {
@@ -131,6 +137,13 @@ std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, const
       return files;
     }
     text = *std::move(known);
+  }
+  // The system finds nothing by way of a folder that isn't there yet.
+  if (coming_.contains(directory) && !text.starts_with('~')) {
+    text = path(text).lexically_normal();
+    for (; text == ".." || text.starts_with("../"); text.erase(0, 3)) {
+      directory = directory.parent_path();
+    }
   }
   const std::size_t brace = text.find('{');
   const bool has_sequence = brace != text.npos && text.find("..", brace) != text.npos &&
@@ -319,11 +332,17 @@ std::optional<std::vector<ShellCommand>> LineWalk::with_more(const ShellCommand&
   return commands;
 }
 
+// Git is asked where the shell is until the line has made its folder.
 std::optional<GitCall> LineWalk::git_call(ShellCommand command, const path& directory) const {
+  const auto coming = coming_.find(directory);
+  const bool is_coming = coming != coming_.end();
   for (ShellWord& word : command.words) {
     if (begins_at_home(word.text)) word.text = home() + word.text.substr(1);
+    if (is_coming && (word.text == ".." || word.text.starts_with("../"))) {
+      word.text = plain(directory / word.text);
+    }
   }
-  return read_git_call(std::move(command), directory);
+  return read_git_call(std::move(command), is_coming ? coming->second : directory);
 }
 
 bool LineWalk::may_become_option(const ShellWord& word, const path& directory) const {
@@ -342,27 +361,44 @@ void LineWalk::enter(const ShellCommand& command) {
   constexpr std::size_t kMostDirectories = 16;
   const auto& words = command.words;
   const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
-  is_anywhere_ |= program_name(words[0].text) == "popd" || words.size() > 2 ||
-                  target.text.starts_with('-') || target.text.starts_with('+') ||
-                  directories_.size() > kMostDirectories;
-  std::vector<path> entered;
+  const bool goes_back = program_name(words[0].text) == "popd" || target.text.starts_with('-') ||
+                         target.text.starts_with('+');
+  is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() > kMostDirectories;
+  std::vector<path> next;
+  const auto add = [](std::vector<path>& places, const path& place) {
+    if (std::ranges::find(places, place) == places.end()) places.push_back(place);
+  };
   for (const path& from : directories_) {
-    const auto meant = files_of(target, from);
-    is_anywhere_ |= !meant;
-    for (const auto& to : around_.look_at(meant.value_or(std::vector<path>()), from)) {
-      if (!to.is_directory) continue;
-      is_anywhere_ |= to.is_of_process;
-      entered.push_back(to.file);
-      // For ".." shells take the last name off, whereas the system leaves the directory that a
-      // link has led to.
-      const path plain = to.file.lexically_normal();
-      if (plain != to.file && around_.look_at(plain, from).real != to.real) {
-        entered.push_back(plain);
+    add(left_, from);
+    if (goes_back) continue;
+    std::vector<path> meant;
+    const auto values = values_of(target, from);
+    is_anywhere_ |= !values;
+    for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
+      auto files = files_of(value, from);
+      is_anywhere_ |= !files;
+      std::ranges::move(files.value_or(std::vector<path>()), std::back_inserter(meant));
+    }
+    const auto places = around_.look_at(meant, from);
+    const bool is_there = std::ranges::any_of(places, &Surroundings::Place::is_directory);
+    if (!is_there || !command.runs_for_all) add(next, from);
+    for (const auto& to : places) {
+      const path normal = plain(to.file);
+      if (to.is_directory) {
+        is_anywhere_ |= to.is_of_process;
+        // For ".." shells take the last name off, whereas the system leaves the directory that a
+        // link has led to.
+        if (normal != to.file && around_.look_at(normal, from).real != to.real) add(next, to.file);
+        add(next, normal);
+      } else if (!is_there && to.real.empty() && !to.is_of_process) {
+        // The line may make it before.
+        const auto until_then = coming_.find(from);
+        coming_.emplace(normal, until_then == coming_.end() ? from : until_then->second);
+        add(next, normal);
       }
     }
   }
-  if (command.runs_for_all && !entered.empty()) directories_.clear();
-  std::ranges::move(entered, std::back_inserter(directories_));
+  directories_ = goes_back ? left_ : std::move(next);
 }
 
 // Most lines need none.

@@ -41,7 +41,7 @@ class LineWalk {
 
   // What a word may stand for. Nothing when only the shell knows, unless somebody takes variables
   // for what they most `likely` hold.
-  std::optional<std::vector<path>> files_of(const ShellWord& word, const path& directory,
+  std::optional<std::vector<path>> files_of(const ShellWord& word, path directory,
                                             bool likely = false) const;
 
   // A word for each text that the line makes of this one: by what it puts into variables, also in
@@ -85,6 +85,9 @@ class LineWalk {
   mutable std::optional<Environment> environment_;
   mutable std::map<std::pair<std::string, path>, std::optional<Texts>> told_;
   std::vector<path> directories_;
+  std::vector<path> left_;  // where "cd -" and "popd" may lead
+  // Folders that aren't there yet, each with the directory from which the line goes there.
+  std::map<path, path> coming_;
   bool is_anywhere_ = false;
 };
 

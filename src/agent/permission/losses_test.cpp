@@ -63,6 +63,13 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
              {"npx --yes rimraf data && npx vite build", "data"},
              {"make > log", ""},
              {"git clean -fdX data; rm .git/index.lock", "data"},
+             // From where the line has gone, also to a folder that it makes itself.
+             {"mkdir -p n/m && cd n/m && rm -f ../../data/on*", "data/only.csv"},
+             {"mkdir n; cd n; cd ..; rm data/only.csv", "data/only.csv"},
+             {"mkdir n && cd n && git rm -f ../data/only.csv", "data/only.csv"},
+             {"cd src; cd -; rm data/only.csv", "data/only.csv"},
+             {"pushd src; popd; rm data/only.csv", "data/only.csv"},
+             {"D=src; cd $D; rm ../data/only.csv", "data/only.csv"},
              {"rm -rf .git", ".git"}}) {
     EXPECT_EQ(names(line), expected) << line;
   }

@@ -50,7 +50,8 @@ Environment SurroundingsElsewhere::environment() const {
 std::vector<Surroundings::Place> SurroundingsElsewhere::look_at(const std::vector<path>& files,
                                                                 const path& directory) const {
   if (files.empty()) return {};
-  std::string script = in_directory(directory) + "for f in";
+  // The line may only make its directory.
+  std::string script = "cd -- " + shell_quote(directory.native()) + " >/dev/null 2>&1; for f in";
   for (const path& file : files) script += " " + shell_quote(file.native());
   script += R"sh(; do
   if [ -d "$f" ]; then kind=d; elif [ -f "$f" ]; then kind=f; elif [ -e "$f" ]; then kind=e; else kind=-; fi

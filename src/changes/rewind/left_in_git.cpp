@@ -1,6 +1,7 @@
 #include "changes/rewind/left_in_git.h"
 
 #include <set>
+#include <system_error>
 #include <utility>
 
 #include "base/files/change_time.h"
@@ -108,7 +109,7 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
 
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 const std::map<fs::path, FileState>& stood,
-                std::map<std::string, std::string>& left, const fs::path& undo) {
+                std::map<std::string, std::string>& left, const fs::path& undo) try {
   const auto& moments = work.moments.empty() ? work.staged : work.moments;
   std::map<fs::path, EditsOfFiles> trees;
   if (!moments.empty()) trees[moments.front().index_of()] = taken_back(work, files);
@@ -117,17 +118,17 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};
   }
   std::set<std::string> unclear;
-  for (auto& [top, edits] : trees) try {
-      const Index index(top);
-      StagedThen then = staged_then(index, moments, stagers_beside(work), edits);
-      unclear.merge(then.unclear);
-      unclear.merge(unstage(index, edits, std::move(then.files), undo));
-    } catch (const std::system_error& error) {
-      if (error.code() != std::errc::no_such_file_or_directory) throw;  // there is no git
-    }
+  for (auto& [top, edits] : trees) {
+    const Index index(top);
+    StagedThen then = staged_then(index, moments, stagers_beside(work), edits);
+    unclear.merge(then.unclear);
+    unclear.merge(unstage(index, edits, std::move(then.files), undo));
+  }
   if (unclear.empty()) return;
   left.emplace("git index",
                "What is staged of these files may still be the agent's: " + joined(unclear, ", "));
+} catch (const std::system_error& error) {
+  if (error.code() != std::errc::no_such_file_or_directory) throw;  // there is no git
 }
 
 }  // namespace brask

@@ -251,9 +251,10 @@ std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
                                         const RetiredWork& work) {
   std::erase_if(changes, [&](const auto& it) { return std::ranges::count(files, it.path) == 0; });
   for (ChangeBeside& it : changes) it.is_edited = work.edits.contains(it.path);
-  std::vector<std::string> names = perhaps_his(std::move(changes), work.unseen);
-  std::ranges::stable_partition(names, [&](const auto& path) { return work.edits.contains(path); });
-  return names;
+  const auto rest = std::ranges::stable_partition(changes, &ChangeBeside::is_edited);
+  std::vector<std::string> all = perhaps_his({changes.begin(), rest.begin()}, work.unseen);
+  std::ranges::move(perhaps_his({rest.begin(), rest.end()}, work.unseen), std::back_inserter(all));
+  return all;
 }
 
 void delete_helpers(SessionStore& sessions, const fs::path& directory,

@@ -371,17 +371,21 @@ void LineWalk::enter(const ShellCommand& command) {
   for (const path& from : directories_) {
     add(left_, from);
     if (goes_back) continue;
-    std::vector<path> meant;
-    const auto values = values_of(target, from);
-    is_anywhere_ |= !values;
-    for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
-      auto files = files_of(value, from);
-      is_anywhere_ |= !files;
-      std::ranges::move(files.value_or(std::vector<path>()), std::back_inserter(meant));
+    const auto known = files_of(target, from);
+    std::vector<path> meant = known.value_or(std::vector<path>());
+    if (!known) {
+      // It goes to these most likely. In a loop the shell may come to others as well.
+      is_anywhere_ = true;
+      for (const ShellWord& value : values_of(target, from).value_or(std::vector<ShellWord>())) {
+        if (meant.size() > kMostDirectories) break;
+        std::ranges::move(files_of(value, from).value_or(std::vector<path>()),
+                          std::back_inserter(meant));
+      }
+      meant.resize(std::min(meant.size(), kMostDirectories));
     }
     const auto places = around_.look_at(meant, from);
     const bool is_there = std::ranges::any_of(places, &Surroundings::Place::is_directory);
-    if (!is_there || !command.runs_for_all) add(next, from);
+    if (!known || !is_there || !command.runs_for_all) add(next, from);
     for (const auto& to : places) {
       const path normal = plain(to.file);
       if (to.is_directory) {

@@ -231,10 +231,10 @@ class Planner {
       return true;
     }
     if (differs_from_commit(path, work_.moments.front())) return false;
-    // The turns may have committed some of theirs.
+    // The turns may have committed some of theirs, or somebody that the file is gone.
     bool is_whole = true;
-    const auto committed = file_in_snapshot(as_committed(), work_.workspace / path);
-    if (committed && has_any(*committed, edits_in(past, is_whole)) != false) return false;
+    const auto then = file_in_snapshot(as_committed(), work_.workspace / path);
+    if (then && (!then->exists || has_any(*then, edits_in(past, is_whole)) != false)) return false;
     as_committed_.insert(path);
     return true;
   }

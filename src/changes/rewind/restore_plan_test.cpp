@@ -1005,6 +1005,9 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
             {"price"},
             {"new"}},
            {"echo agent >> price; git pull -q --rebase --autostash $theirs", {"price"}, {"new"}},
+           {"git pull -q $theirs; git rm -q price; git commit -qm 2; git checkout -q HEAD~1 price",
+            {},
+            {"new", "price"}},
            // The user's own branch.
            {"echo agent >> own; git merge -q his", {"own"}, {"new", "price"}},
            {"git commit -qm 1 --allow-empty; git rebase -q main his; git switch -q main; "

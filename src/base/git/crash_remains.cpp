@@ -175,9 +175,11 @@ void fill_emptied_files(const GitDirectories& tree) {
       ids.append(last->second.id) += '\n';
       size += last->second.size;
     }
-    const std::string told = git_bytes(tree.top, {"cat-file", "--batch"}, {.input = ids});
-    const auto texts = split_objects(told);
-    for (auto text = texts.begin(); file != last; ++file, ++text) {
+    // Git ends at a damaged object, and is asked again for those behind it.
+    const Output told = run_git(tree.top, {"cat-file", "--batch"}, {.input = ids});
+    auto texts = split_objects(told.text);
+    if (texts.empty()) texts.emplace_back();
+    for (auto text = texts.begin(); text != texts.end() && file != last; ++file, ++text) {
       const auto& [name, lost] = *file;
       const std::string place = (tree.top / name).string();
       attempt("git", "A power cut has emptied " + place, [&] {

@@ -110,6 +110,27 @@ TEST(CrashRemains, AreNoFilesThatAPowerCutHasEmptied) {
   EXPECT_EQ(work.git({"status", "--porcelain"}), "M later\n M mine");
 }
 
+// The power cut has also cut the text of the first file, where git keeps it.
+TEST(CrashRemains, AreNoFilesBesideOneWhoseTextIsDamaged) {
+  const TestRepository work;
+  work.write("a", "lost\n");
+  work.write("b", "text\n");
+  work.commit();
+  const std::string id = work.git({"rev-parse", ":a"});
+  const fs::path object = work / ".git/objects" / id.substr(0, 2) / id.substr(2);
+  fs::permissions(object, fs::perms::owner_write, fs::perm_options::add);
+  fs::resize_file(object, fs::file_size(object) / 2);
+  work.write(".git/index.lock", "");
+  for (const char* name : {"a", "b"}) {
+    fs::remove(work / name);
+    work.write(name, "");
+  }
+  remove_crash_remains(work.path(), {});
+  EXPECT_EQ(read_file(work / "a"), "");
+  EXPECT_EQ(read_file(work / "b"), "text\n");
+  EXPECT_FALSE(fs::exists(work / ".git/index.lock"));
+}
+
 // Whoever has packed a ".git" may name any folder of the user's as his repository.
 TEST(CrashRemains, LeavesOtherFolders) {
   const TestRepository work;

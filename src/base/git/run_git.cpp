@@ -307,8 +307,9 @@ std::vector<std::optional<std::string_view>> split_objects(std::string_view outp
     // "{id} blob {size}", the bytes and a line feed; or "{id} missing".
     const std::string_view head = take_until('\n', output);
     const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
-    texts.push_back(size ? std::optional(output.substr(0, *size)) : std::nullopt);
-    if (size) output.remove_prefix(std::min(*size + 1, output.size()));
+    const bool is_whole = size && *size < output.size();
+    texts.push_back(is_whole ? std::optional(output.substr(0, *size)) : std::nullopt);
+    if (size) output.remove_prefix(is_whole ? *size + 1 : output.size());
   }
   return texts;
 }

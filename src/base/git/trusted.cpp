@@ -350,11 +350,8 @@ bool trust(const fs::path& directory) {
         is_known && git.own == git.shared && !is_within(git.own, git.top) && !is_trusted(git);
     is_opened = !is_taken && !is_of_another_tree(git);
     if (!is_opened) return;
-    if (is_known) {
-      note(git);  // one more tree of a trusted repository, which may have others by a stranger
-    } else {
-      note_with_parts(git);
-    }
+    // A trusted repository has one more tree now, and may have others by a stranger.
+    is_known ? note(git) : note_with_parts(git);
   });
   return is_opened;
 }

@@ -19,6 +19,9 @@ bool leads_through_process(const path& whole, int links) {
     const path target = std::filesystem::read_symlink(walked, error);
     if (error) continue;
     if (links == 40 || leads_through_process(walked.parent_path() / target, links + 1)) return true;
+    // Each link behind this one would lead through it once more, and so twice as long.
+    const path real = std::filesystem::canonical(walked, error);
+    if (!error) walked = real;
   }
   return false;
 }

@@ -99,17 +99,16 @@ bool has_all(Lines lines, Lines others) {
   return next == others.end();
 }
 
-// A change that collides with another, if each of its lines can be changed alone: it has as many
-// lines as before, or none.
-std::vector<Change> line_by_line(const Change& change) {
-  std::vector<Change> all;
+// Whether each line of a change can be changed alone: it has as many lines as before, or none.
+bool is_line_by_line(const Change& change) {
   const std::size_t count = change.end - change.begin;
-  if (count < 2 || (!change.lines.empty() && change.lines.size() != count)) return all;
-  for (std::size_t at = 0; at < count; ++at) {
-    all.push_back({change.begin + at, change.begin + at + 1,
-                   change.lines.empty() ? Lines() : change.lines.subspan(at, 1)});
-  }
-  return all;
+  return count > 1 && (change.lines.empty() || change.lines.size() == count);
+}
+
+// What such a change does to one line of the base.
+Change at_line(const Change& change, std::size_t line) {
+  return {line, line + 1,
+          change.lines.empty() ? Lines() : change.lines.subspan(line - change.begin, 1)};
 }
 
 }  // namespace
@@ -145,8 +144,12 @@ std::optional<MergedLines> merge_lines(std::string_view ours, std::string_view b
       }
       all.push_back(change);
     } else if (*known != change) {
-      const auto lines = line_by_line(change);
-      const bool is_part = std::ranges::count(line_by_line(*known), change) > 0;
+      std::vector<Change> lines;
+      for (std::size_t line = change.begin; is_line_by_line(change) && line < change.end; ++line) {
+        lines.push_back(at_line(change, line));
+      }
+      const bool is_part = is_line_by_line(*known) && known->begin <= change.begin &&
+                           at_line(*known, change.begin) == change;
       merged.has_collisions |= lines.empty() && !is_part;
       changes.insert(changes.begin() + at + 1, lines.begin(), lines.end());
     }

@@ -58,13 +58,17 @@ void heed_others(Router& router, EventBus::Receiver told, Services& services,
   const EventBus& events = services.events;
   const ConfigStore& config = services.config;
   TaskGroup<> under_way;
+  Task<> taking_back;
   for (Ticker often(std::chrono::seconds(5));;) {
     const auto next = wait_any(under_way.next(), told, often);
     if (next.index() == 2) {
       // Whoever is too busy to be told of new settings finds them all the same.
       config.document();
-      // Another window may have died in the middle of taking something back.
-      under_way.spawn([&] { take_back_half_done(services); });
+      // Another window may have died in the middle of taking something back. Whoever looks waits
+      // for one that is still at it, and one who waits is enough.
+      if (!taking_back || taking_back.finished()) {
+        taking_back = spawn([&] { take_back_half_done(services); });
+      }
     }
     const auto* const received = std::get_if<1>(&next);
     const auto* const event =

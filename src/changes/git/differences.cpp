@@ -89,7 +89,7 @@ std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& param
     }
   }
   const bool is_of_commits = trimmed_text(options["source"]) && trimmed_text(options["target"]);
-  if (is_of_commits || options["staged"].boolean() == true) return files;
+  if (files.empty() || is_of_commits || options["staged"].boolean() == true) return files;
   // Some may only have been touched.
   const std::string listed = run_diff(git, kFailure, options, {kListChanged, "--no-renames", "-z"});
   const auto records = split_changed(listed);

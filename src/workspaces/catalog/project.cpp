@@ -26,8 +26,10 @@ std::optional<Project> project_with(const WorkspaceStore& workspaces, const fs::
 
 fs::path main_directory(const fs::path& directory) {
   const fs::path place = canonical_text(directory);
-  if (const auto tree = linked_tree_around(place)) {
-    return canonical_text(seen_from(tree->main, place, tree->top));
+  const auto tree = named_directories(place);
+  if (!tree || tree->is_first() || !is_trusted(*tree)) return place;
+  if (const auto first = first_tree(tree->shared)) {
+    return canonical_text(seen_from(*first, place, tree->top));
   }
   const auto from = made_from(place);
   return from.empty() ? place : from.back();
@@ -98,9 +100,11 @@ std::optional<Project> project_of_workspace(const WorkspaceStore& workspaces,
   Project found{project->id, project->root_path,
                 project->id == trim(id) || workspaces.find_workspace_any(project->id)};
   // A bare repository has no files: there they are in the working tree that the user has opened.
-  const auto git = nearest_repository(project->root_path);
-  if (git && git->own == git->top)
-    found.root = main_directory(workspaces.find_workspace_any(id)->root_path);
+  const auto opened = workspaces.find_workspace_any(id);
+  if (opened && opened->root_path != project->root_path) {
+    const auto git = nearest_repository(project->root_path);
+    if (git && git->own == git->top) found.root = main_directory(opened->root_path);
+  }
   return found;
 }
 

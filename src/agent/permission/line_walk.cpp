@@ -391,7 +391,8 @@ void LineWalk::enter(const ShellCommand& command) {
         is_anywhere_ |= to.is_of_process;
         // For ".." shells take the last name off, whereas the system leaves the directory that a
         // link has led to.
-        if (normal != to.file && around_.look_at(normal, from).real != to.real) {
+        if (normal != to.file && normal != to.real &&
+            around_.look_at(normal, from).real != to.real) {
           add_once(next, to.file);
         }
         add_once(next, normal);

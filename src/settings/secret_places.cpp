@@ -138,12 +138,19 @@ bool may_have_logins_for_git(const std::filesystem::path& directory) {
     places.pop_back();
     std::error_code error;
     const bool is_repository = std::filesystem::exists(place / "HEAD", error);
-    if (is_repository) places.push_back(place / "modules");
+    if (!is_repository) {
+      list_directory(place.native(), [&](std::string_view name, bool is_directory) {
+        if (is_directory) places.push_back(place / name);
+      });
+      if (Clock::now() > latest) return true;
+      continue;
+    }
+    places.push_back(place / "modules");
     for (const std::filesystem::path& entry : entries_in(place)) {
       const auto type = std::filesystem::symlink_status(entry, error).type();
-      if (type == std::filesystem::file_type::directory && !is_repository) places.push_back(entry);
-      const bool is_its_file = is_repository && type == std::filesystem::file_type::regular;
-      if (is_its_file && has_login_for_git(entry.native())) return true;
+      if (type == std::filesystem::file_type::regular && has_login_for_git(entry.native())) {
+        return true;
+      }
       if (Clock::now() > latest) return true;
     }
   }

@@ -7,10 +7,12 @@
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/workspace/written_path.h"
+#include "base/containers/add_once.h"
 #include "base/text/escaped.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/wildcard.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -95,10 +97,7 @@ std::optional<std::string> changed_by(std::string_view operation, std::string va
 }
 
 // By its name alone, which is all that there is of a folder that isn't there yet.
-path plain(const path& file) {
-  path normal = file.lexically_normal();
-  return normal.has_filename() ? normal : normal.parent_path();
-}
+path plain(const path& file) { return directory_without_slashes(file.lexically_normal().native()); }
 
 // "NAME", or what stands between the braces of "${NAME%.c}".
 std::string_view take_variable(std::string_view& text) {
@@ -364,13 +363,13 @@ void LineWalk::enter(const ShellCommand& command) {
   const bool goes_back = program_name(words[0].text) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
   is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() > kMostDirectories;
+  for (const path& from : directories_) add_once(left_, from);
+  if (goes_back) {
+    directories_ = left_;
+    return;
+  }
   std::vector<path> next;
-  const auto add = [](std::vector<path>& places, const path& place) {
-    if (std::ranges::find(places, place) == places.end()) places.push_back(place);
-  };
   for (const path& from : directories_) {
-    add(left_, from);
-    if (goes_back) continue;
     const auto known = files_of(target, from);
     std::vector<path> meant = known.value_or(std::vector<path>());
     if (!known) {
@@ -385,24 +384,27 @@ void LineWalk::enter(const ShellCommand& command) {
     }
     const auto places = around_.look_at(meant, from);
     const bool is_there = std::ranges::any_of(places, &Surroundings::Place::is_directory);
-    if (!known || !is_there || !command.runs_for_all) add(next, from);
+    if (!known || !is_there || !command.runs_for_all) add_once(next, from);
     for (const auto& to : places) {
       const path normal = plain(to.file);
       if (to.is_directory) {
         is_anywhere_ |= to.is_of_process;
         // For ".." shells take the last name off, whereas the system leaves the directory that a
         // link has led to.
-        if (normal != to.file && around_.look_at(normal, from).real != to.real) add(next, to.file);
-        add(next, normal);
+        if (normal != to.file && normal != to.real &&
+            around_.look_at(normal, from).real != to.real) {
+          add_once(next, to.file);
+        }
+        add_once(next, normal);
       } else if (!is_there && to.real.empty() && !to.is_of_process) {
         // The line may make it before.
         const auto until_then = coming_.find(from);
         coming_.emplace(normal, until_then == coming_.end() ? from : until_then->second);
-        add(next, normal);
+        add_once(next, normal);
       }
     }
   }
-  directories_ = goes_back ? left_ : std::move(next);
+  directories_ = std::move(next);
 }
 
 // Most lines need none.

@@ -19,6 +19,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -220,8 +221,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   std::error_code no_project;
   const path top = fs::canonical(here, no_project);
   const auto note_one = [&](const path& given, Loss loss) {
-    path file = given.lexically_normal();
-    if (!file.has_filename()) file = file.parent_path();
+    path file = directory_without_slashes(given.lexically_normal().native());
     std::error_code error;
     if (!fs::exists(fs::symlink_status(file, error))) return;
     // A folder may be a link, and what is behind it nobody keeps for the project.

@@ -439,8 +439,7 @@ void refuse_unreadable(const OpenReview& review, const std::string& session_id) 
 // Null when there is no such session.
 SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
   // Records that nobody changes stay known to those who come next.
-  if (!review.index().sessions.contains(session_id)) return nullptr;
-  return &review.edit(session_id);
+  return review.index().sessions.contains(session_id) ? &review.edit(session_id) : nullptr;
 }
 
 void accept(OpenReview& review, const std::string& session_id, const auto& is_accepted) {

@@ -27,22 +27,6 @@ FilePaths changed_files(const fs::path& top) {
   return {paths.begin(), paths.end()};
 }
 
-// The project's git may have forgotten these texts. The index stays as it is.
-void give_back_texts(const Index& index, const std::string& store, const Staged& wanted) {
-  std::vector<std::string> ids;
-  for (const auto& [path, entry] : wanted) {
-    if (has_text(entry)) ids.emplace_back(id_of(entry));
-  }
-  if (ids.empty()) return;
-  std::string stream;
-  const Blobs texts(store, ids);
-  for (const auto& text : texts.texts()) {
-    if (text) add_data(stream += "blob\n", *text);
-  }
-  git_in(index.top, {"fast-import", "--quiet", "--done"},
-         {.changes = true, .input = stream + "done\n"});
-}
-
 // What the index had of a file before those whose doing goes.
 struct Before {
   std::string entry;                           // as Index::of() tells it
@@ -131,6 +115,23 @@ struct Past {
   }
 };
 
+// The project's git may have forgotten these texts. What it still has would seem to be staged now.
+void give_back_texts(const Past& past, const std::string& store, const Staged& wanted) {
+  std::vector<std::string> ids;
+  for (const auto& [path, entry] : wanted) {
+    if (has_text(entry)) ids.emplace_back(id_of(entry));
+  }
+  std::erase_if(ids, [&](const auto& id) { return is_there(object_file(past.objects, id)); });
+  if (ids.empty()) return;
+  std::string stream;
+  const Blobs texts(store, ids);
+  for (const auto& text : texts.texts()) {
+    if (text) add_data(stream += "blob\n", *text);
+  }
+  git_in(past.index.top, {"fast-import", "--quiet", "--done"},
+         {.changes = true, .input = stream + "done\n"});
+}
+
 }  // namespace
 
 StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
@@ -165,7 +166,7 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
     }
     then.files.emplace(path, std::move(before.entry));
   }
-  if (first.store) give_back_texts(index, *first.store, then.files);
+  if (first.store) give_back_texts(past, *first.store, then.files);
   return then;
 }
 

@@ -1167,6 +1167,29 @@ TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   EXPECT_EQ(work.git({"diff", "--cached", "--name-only"}), "chosen\nstaged before\nstaged since");
 }
 
+// What is staged again when one turn goes isn't anybody's who has staged it just then.
+TEST_F(RollbackTest, UnstagesTurnByTurnWhatTheirCommandsHaveStaged) {
+  for (const std::uint32_t turn : {0U, 1U}) {
+    work.write("notes", "user's " + std::to_string(turn));
+    capture(turn, TurnCheckpointBoundary::before_turn);
+    {
+      const std::string id_of_turn = "t" + std::to_string(turn);
+      const auto command = recorder().watch({id, id_of_turn, turn + 1, "ExecCommand"});
+      sleep_for(std::chrono::milliseconds(4 * kClockTick));
+      work.git({"add", "-A"});
+      sleep_for(std::chrono::milliseconds(4 * kClockTick));
+    }
+    capture(turn, TurnCheckpointBoundary::after_turn);
+    save(turn);
+    sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  }
+  rewind("t1", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(work.git({"show", ":notes"}), "user's 0");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "?? notes");
+}
+
 // What he has put away or staged again since stays so, and no merge is settled by the way.
 TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
   struct Case {

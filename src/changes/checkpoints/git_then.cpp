@@ -80,11 +80,9 @@ std::vector<std::string> under_way_in(const fs::path& workspace) {
 
 void note_git(CheckpointSnapshot& snapshot) {
   snapshot.under_way = under_way_in(snapshot.workspace_path);
-  const Output head = run_git(snapshot.workspace_path, {"rev-parse", "--verify", "HEAD"});
   const auto git = git_directories(snapshot.workspace_path);
-  if (!head.status.success() || !git) return;
-  snapshot.git_head = trim(head.text);
-  snapshot.git_branch = git->branch();
+  if (git) snapshot.git_head = current_commit(snapshot.workspace_path);
+  if (snapshot.git_head) snapshot.git_branch = git->branch();
 }
 
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {

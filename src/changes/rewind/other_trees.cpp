@@ -9,7 +9,6 @@
 #include "base/log/attempt.h"
 #include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/review/staged.h"
 #include "changes/rewind/unkept_changes.h"
 
 namespace brask {

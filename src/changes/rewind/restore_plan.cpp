@@ -13,7 +13,6 @@
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
@@ -137,7 +136,6 @@ class Planner {
   CheckpointSnapshot as_committed() const {
     CheckpointSnapshot it = work_.moments.back();
     it.checkpoint_commit = it.git_head;
-    it.head_tree = trim(git_bytes(work_.workspace, {"rev-parse", *it.git_head + "^{tree}"}));
     it.files.clear();
     it.omissions.clear();
     return it;
@@ -232,11 +230,18 @@ class Planner {
     }
     if (differs_from_commit(path, work_.moments.front())) return false;
     // The turns may have committed some of theirs, or somebody that the file is gone.
+    if (!committed_) {
+      FilePaths all = work_.brought;  // git is asked once
+      std::erase_if(all, [&](auto& it) { return !differs_from_commit(it, work_.moments.back()); });
+      committed_ = states_in_snapshot(as_committed(), std::move(all));
+    }
     bool is_whole = true;
-    const auto then = file_in_snapshot(as_committed(), work_.workspace / path);
-    if (then && (!then->exists || has_any(*then, edits_in(past, is_whole)) != false)) return false;
-    as_committed_.insert(path);
-    return true;
+    const auto it = committed_->find(path);
+    const bool is_back =
+        it == committed_->end() ||
+        (it->second.exists && has_any(it->second, edits_in(past, is_whole)) == false);
+    if (is_back) as_committed_.insert(path);
+    return is_back;
   }
 
   // The file is called `now`, and the turns are the last who have had a hand in it.
@@ -782,11 +787,12 @@ class Planner {
   BetweenMoments moments_;
   std::vector<FilePast> pasts_;
   std::map<std::string, std::string> odd_modes_;
-  std::set<std::string> own_;  // places of files that the turns were the last to change
-  std::vector<std::pair<std::string, std::string>> moved_;  // by the turns, that go back
+  std::set<std::string> own_;    // places of files that the turns were the last to change
+  std::vector<FileMove> moved_;  // by the turns, that go back
   std::map<std::size_t, FilePaths> by_moment_;
   std::map<std::size_t, FileStates> states_;
   FilePaths as_committed_;
+  std::optional<FileStates> committed_;  // of files that were brought, and have changed since
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;
 };

@@ -439,15 +439,15 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
   };
   for (std::size_t index = files.size(); index-- > 0;) {
     const fs::path& path = files[index].path;
-    const fs::path old = aside(index);
+    const fs::path old = aside(index), own = fresh(index);
     if (!status_of(old)) continue;
-    remove_file(fresh(index));
+    remove_file(own);
     // We remove nothing where a new text is to come: the user has moved the file, and both names
     // would lead to one.
     if (written.contains(index) && !status_of(path) && S_ISREG(status_of(old)->st_mode)) {
-      const fs::path own = fresh(index);
       copy_file_like(old, own);
       copy_attributes(old, own);
+      wait_for_disk(own);
       rename_file(own, old, "restore", path);
     }
     if (is_users(index)) {
@@ -473,7 +473,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     } else if (is_folder(old)) {
       remove_file(path);
     }
-    if (const auto here = status_of(path); here && !can_belong_to(*here, fresh(index))) {
+    if (const auto here = status_of(path); here && !can_belong_to(*here, own)) {
       take_place(nullptr, path, read_file(old, kAnySize).value());
       fs::permissions(path, fs::status(old).permissions());
       remove_file(old);

@@ -246,10 +246,9 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
 // The files that have gone back, and that the user may have saved in another program meanwhile.
 // What an agent has edited comes first: he may have corrected that before a formatter went over
 // all.
-std::vector<std::string> doubtful_files(const std::vector<std::string>& files,
-                                        std::vector<ChangeBeside> changes,
+std::vector<std::string> doubtful_files(const FilePaths& files, std::vector<ChangeBeside> changes,
                                         const RetiredWork& work) {
-  std::erase_if(changes, [&](const auto& it) { return std::ranges::count(files, it.path) == 0; });
+  std::erase_if(changes, [&](const auto& it) { return !files.contains(it.path); });
   for (ChangeBeside& it : changes) it.is_edited = work.edits.contains(it.path);
   const auto rest = std::ranges::stable_partition(changes, &ChangeBeside::is_edited);
   std::vector<std::string> all = perhaps_his({changes.begin(), rest.begin()}, work.unseen);
@@ -535,7 +534,7 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
     throw;
   }
   const std::vector<std::string> gone_back = done.files();
-  std::vector<std::string> present = gone_back;
+  FilePaths present(gone_back.begin(), gone_back.end());
   std::erase_if(present, [&](const auto& path) { return absent.contains(workspace / path); });
   done.doubtful = doubtful_files(present, files.plan.beside, files.work);
   attempt("changes", "Nobody knows what is parked again",

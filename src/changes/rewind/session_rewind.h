@@ -17,7 +17,6 @@
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
-#include "changes/rewind/turn_cut.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_turns.h"
 #include "workspaces/catalog/workspace_store.h"

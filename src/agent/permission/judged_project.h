@@ -90,6 +90,7 @@ struct JudgedProject {
         {"cat ~-/secret.txt", "???"},
         {"mkdir new; cd new; cat ../secret.txt", "nnn"},
         {"cd new; cd ../src; cat secret.txt", "nnn"},
+        {"mkdir new; cd new; git diff --no-index /dev/null ./../secret.txt", "nnn"},
         {"D=src; D+=/..; cd $D; cat secret.txt", "nnn"},
         {"mkdir new && cd new && rg WORD ../src && git status && git diff", "??y"},
         {"cd src && rg -g '!/secret.txt' WORD ..", "nnn"},

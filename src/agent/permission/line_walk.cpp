@@ -337,9 +337,8 @@ std::optional<GitCall> LineWalk::git_call(ShellCommand command, const path& dire
   const bool is_coming = coming != coming_.end();
   for (ShellWord& word : command.words) {
     if (begins_at_home(word.text)) word.text = home() + word.text.substr(1);
-    if (is_coming && (word.text == ".." || word.text.starts_with("../"))) {
-      word.text = plain(directory / word.text);
-    }
+    const path named = path(word.text).lexically_normal();  // "./../file" leads out as well
+    if (is_coming && named.native().starts_with("..")) word.text = plain(directory / named);
   }
   return read_git_call(std::move(command), is_coming ? coming->second : directory);
 }

@@ -65,9 +65,10 @@ std::map<fs::path, RememberedFolder::File> RememberedFolder::changed_since(
     std::uint64_t moment) const {
   std::map<fs::path, File> files;
   for (const auto& [path, file] : entries_) {
+    if (!file) continue;    // most, where only the latest were read
     fs::path there = path;  // or the folder from which it has gone
     while (!is_there(there)) there = there.parent_path();
-    if (file && change_time(there) + kClockTick >= moment) files.emplace(path, *file);
+    if (change_time(there) + kClockTick >= moment) files.emplace(path, *file);
   }
   return files;
 }

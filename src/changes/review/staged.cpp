@@ -128,9 +128,8 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
     std::string entry = known == before.end() ? index.of(path) : known->second;
     if (entry.empty() && index.settled.contains(path)) entry = index.committed.at(path);
     if (gone.empty() || entry.empty() || entry == Index::kConflict) continue;
-    const auto committed = index.committed.find(path);
-    const bool differs = committed != index.committed.end();
-    files.push_back({path, gone, entry, differs ? committed->second : entry});
+    const auto then = index.committed.find(path);
+    files.push_back({path, gone, entry, then == index.committed.end() ? entry : then->second});
     ids.emplace_back(id_of(entry));
     ids.emplace_back(id_of(files.back().committed));
   }

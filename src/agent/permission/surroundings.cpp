@@ -158,6 +158,8 @@ class SurroundingsHere : public Surroundings {
       return has_told ? std::optional(output.text) : std::nullopt;
     } catch (const Failure&) {
       return std::nullopt;
+    } catch (const std::system_error&) {
+      return std::nullopt;  // the line makes the directory before
     }
   }
 };

@@ -114,16 +114,19 @@ void refuse_marks(const PanelGit& git, const Texts& paths) {
   if (!files.empty()) refuse_marked(listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files));
 }
 
-// An agent, or a command in a terminal, may have staged them. Who commits all takes what stands in
-// the files by now.
+// An agent, or a command in a terminal, may have staged them. Git notes in its index which files were
+// in conflict; others may well be about such marks. Who commits all takes what stands in the files by
+// now.
 void refuse_staged_marks(const PanelGit& git, bool all = false) {
   const auto tree = git.tree_around();
   if (!tree || tree->under_way().empty()) return;
-  const Texts staged = listed(git, {"diff", "--cached", "--name-only", "-z"});
+  Texts settled = listed(git, {"ls-files", "--resolve-undo", "--full-name", "-z", ":/"});
+  for (std::string& entry : settled) entry.erase(0, entry.find('\t') + 1);  // "100644 ID 1\ta"
+  settled.erase(std::ranges::unique(settled).begin(), settled.end());
   Texts look = {"grep", "-lz", "-E"};
   if (!all) look.emplace_back("--cached");
   look.emplace_back("^<{7} HEAD\r?$");
-  if (!staged.empty()) refuse_marked(listed(git, std::move(look), staged));
+  if (!settled.empty()) refuse_marked(listed(git, std::move(look), settled));
 }
 
 // Those among the new files that the user hasn't trusted, or also among those that git ignores.

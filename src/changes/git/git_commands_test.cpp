@@ -543,7 +543,8 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
   repository_.git({"add", "a"});
   EXPECT_THAT(failure("git_cherry_pick_continue"), HasSubstr("marks of a conflict"));
   repository_.write("a", "both\n");
-  call("git_add_files", {{"files", JsonArray{"a"}}});
+  repository_.write("merging.md", "Git writes this:\n<<<<<<< HEAD\n");  // no conflict there
+  call("git_add_files", {{"files", JsonArray{"a", "merging.md"}}});
   EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);
   EXPECT_EQ(call("git_get_file_content", {{"filePath", "./a"}}), "both\n");
 

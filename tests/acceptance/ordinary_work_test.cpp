@@ -190,6 +190,26 @@ INSTANTIATE_TEST_SUITE_P(, OrdinaryLinesTest,
                            return name;
                          });
 
+// Such as on a full disk. What a line would remove is looked up before it runs.
+TEST_F(OrdinaryWorkTest, GoesOnWhereNobodyCanLookFirst) {
+  auto settings = places();
+  const auto temporary = files / "temporary";
+  settings["TMPDIR"] = temporary;
+  std::filesystem::create_directory(temporary);
+  daemon.emplace(settings);
+  std::filesystem::remove_all(temporary);
+  write("a.txt", "a");
+  write("b.txt", "b");
+  for (const char* mode : {"full_access", "auto_approve"}) {
+    daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", mode}});
+    Lines questions;
+    const Lines heard = run_by_agent({"rm $(ls *.txt | head -1) && ls"}, questions);
+    EXPECT_THAT(heard, testing::ElementsAre(HasSubstr("[exit 0"))) << mode;
+    EXPECT_EQ(questions.empty(), mode == std::string("full_access"));
+  }
+  EXPECT_TRUE(std::filesystem::is_empty(workspace));
+}
+
 // A folder that the line has yet to make, in all modes and wherever the project lies.
 struct BuildingTest : OrdinaryWorkTest {
   const Lines lines = {

@@ -265,7 +265,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     Seen seen;
     try {
       seen = look_at(command, standing, paths, around);
-    } catch (const Failure&) {
+    } catch (const std::exception&) {  // nobody can tell
       seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
                         has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
                         has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);

@@ -219,6 +219,15 @@ struct BuildingTest : OrdinaryWorkTest {
       "./hello",
       "mkdir -p out && cd out && make -C .. -j$(nproc) >make.log && ../hello"};
 
+  BuildingTest() {
+    std::filesystem::remove(workspace);
+    make_project();
+    // Finding out what the compiler can do takes most of the time.
+    write("CMakeLists.txt", R"(cmake_minimum_required(VERSION 3.13)
+project(hello NONE)
+add_custom_target(hello ALL cc -o hello ${CMAKE_SOURCE_DIR}/src/main.c ${CMAKE_SOURCE_DIR}/src/greet.c))");
+  }
+
   // Builds in the files of `project`, which are at the `place`.
   void build_in_all_modes(const std::filesystem::path& project, const Json& place) {
     enum class Does { runs, asks, refuses };
@@ -239,16 +248,10 @@ struct BuildingTest : OrdinaryWorkTest {
   }
 };
 
-TEST_F(BuildingTest, WorksInAllModesHere) {
-  std::filesystem::remove(workspace);
-  make_project();
-  build_in_all_modes(workspace, JsonObject());
-}
+TEST_F(BuildingTest, WorksInAllModesHere) { build_in_all_modes(workspace, JsonObject()); }
 
 TEST_F(BuildingTest, WorksInAllModesOnAServer) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";
-  std::filesystem::remove(workspace);
-  make_project();
   const auto theirs = files / "theirs";
   std::filesystem::rename(workspace, theirs);
   std::filesystem::create_directory(workspace);

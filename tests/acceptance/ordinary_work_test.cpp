@@ -197,17 +197,19 @@ TEST_F(OrdinaryWorkTest, GoesOnWhereNobodyCanLookFirst) {
   settings["TMPDIR"] = temporary;
   std::filesystem::create_directory(temporary);
   daemon.emplace(settings);
+  daemon->event("brask://daemon-ready");  // it makes folders there
   std::filesystem::remove_all(temporary);
-  write("a.txt", "a");
-  write("b.txt", "b");
+  std::filesystem::remove(workspace);
+  make_project();
   for (const char* mode : {"full_access", "auto_approve"}) {
     daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", mode}});
     Lines questions;
-    const Lines heard = run_by_agent({"rm $(ls *.txt | head -1) && ls"}, questions);
+    const Lines heard = run_by_agent({"rm $(ls src/*.c | head -1) && ls src"}, questions);
     EXPECT_THAT(heard, testing::ElementsAre(HasSubstr("[exit 0"))) << mode;
     EXPECT_EQ(questions.empty(), mode == std::string("full_access"));
   }
-  EXPECT_TRUE(std::filesystem::is_empty(workspace));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "src/main.c"));
+  EXPECT_FALSE(std::filesystem::exists(temporary));
 }
 
 // A folder that the line has yet to make, in all modes and wherever the project lies.

@@ -197,17 +197,19 @@ TEST_F(OrdinaryWorkTest, GoesOnWhereNobodyCanLookFirst) {
   settings["TMPDIR"] = temporary;
   std::filesystem::create_directory(temporary);
   daemon.emplace(settings);
+  daemon->event("brask://daemon-ready");  // it makes folders there
   std::filesystem::remove_all(temporary);
-  write("a.txt", "a");
-  write("b.txt", "b");
+  std::filesystem::remove(workspace);
+  make_project();
   for (const char* mode : {"full_access", "auto_approve"}) {
     daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", mode}});
     Lines questions;
-    const Lines heard = run_by_agent({"rm $(ls *.txt | head -1) && ls"}, questions);
+    const Lines heard = run_by_agent({"rm $(ls src/*.c | head -1) && ls src"}, questions);
     EXPECT_THAT(heard, testing::ElementsAre(HasSubstr("[exit 0"))) << mode;
     EXPECT_EQ(questions.empty(), mode == std::string("full_access"));
   }
-  EXPECT_TRUE(std::filesystem::is_empty(workspace));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "src/main.c"));
+  EXPECT_FALSE(std::filesystem::exists(temporary));
 }
 
 // A folder that the line has yet to make, in all modes and wherever the project lies.
@@ -218,6 +220,15 @@ struct BuildingTest : OrdinaryWorkTest {
       "mkdir -p ninja && cd ninja && cmake -G Ninja .. >cmake.log && ninja -j$(nproc) | tail -1 && "
       "./hello",
       "mkdir -p out && cd out && make -C .. -j$(nproc) >make.log && ../hello"};
+
+  BuildingTest() {
+    std::filesystem::remove(workspace);
+    make_project();
+    // Finding out what the compiler can do takes most of the time.
+    write("CMakeLists.txt", R"(cmake_minimum_required(VERSION 3.13)
+project(hello NONE)
+add_custom_target(hello ALL cc -o hello ${CMAKE_SOURCE_DIR}/src/main.c ${CMAKE_SOURCE_DIR}/src/greet.c))");
+  }
 
   // Builds in the files of `project`, which are at the `place`.
   void build_in_all_modes(const std::filesystem::path& project, const Json& place) {
@@ -239,16 +250,10 @@ struct BuildingTest : OrdinaryWorkTest {
   }
 };
 
-TEST_F(BuildingTest, WorksInAllModesHere) {
-  std::filesystem::remove(workspace);
-  make_project();
-  build_in_all_modes(workspace, JsonObject());
-}
+TEST_F(BuildingTest, WorksInAllModesHere) { build_in_all_modes(workspace, JsonObject()); }
 
 TEST_F(BuildingTest, WorksInAllModesOnAServer) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";
-  std::filesystem::remove(workspace);
-  make_project();
   const auto theirs = files / "theirs";
   std::filesystem::rename(workspace, theirs);
   std::filesystem::create_directory(workspace);

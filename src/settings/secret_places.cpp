@@ -15,6 +15,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/text/address_logins.h"
 #include "base/text/ascii.h"
 #include "base/text/without_slashes.h"
@@ -106,6 +107,13 @@ bool SecretPlaces::lie_below_real(std::string_view real) const {
          (!home_.empty() && is_at_or_below(home_, real)) ||
          std::ranges::any_of(places_,
                              [&](const auto& place) { return is_at_or_below(place, real); });
+}
+
+void keep_trust_at(const StorageRoots& roots) {
+  keep_trust_in(roots.user_data_dir / "trusted_repositories", [] {
+    const SecretPlaces secrets({}, SecretPlaces::Keys::users_too);
+    return std::vector<std::filesystem::path>(secrets.places().begin(), secrets.places().end());
+  });
 }
 
 bool has_login_for_git(std::string_view file) {

@@ -12,7 +12,6 @@
 #include "base/files/canonical_text.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/git/trusted.h"
 #include "base/process/cage.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -203,14 +202,6 @@ bool is_held_to_looking(const ShellLine& line, const path& directory, const Secr
                         GitRunner runner, const Surroundings& around, bool rules_keep_files) {
   const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
   const auto runs = runs_of_git(line, directory, around);
-  // What a stranger has it start could look at all that the user has. It may lie behind a link, or
-  // where only the shell knows.
-  const bool is_strange = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
-                            std::error_code gone;
-                            const path place = std::filesystem::canonical(run.directory, gone);
-                            return gone || strange_part(place);
-                          });
-  if (is_strange) return false;
   // In a cage programs do no more than look, but may look at what the rules keep.
   if (is_caged && !rules_keep_files) return true;
   if (!is_caged && may_shift(line)) return false;

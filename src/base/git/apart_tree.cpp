@@ -19,6 +19,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -281,6 +282,7 @@ void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
   const Places at = places_of(*git);
+  begin_work(*git);
   const fs::path common = at.own / "commondir";
   const bool is_new = !git->is_apart();
   if (is_new && read_file(common) != kCommon)
@@ -329,7 +331,8 @@ namespace {
 void in_apart_tree(const fs::path& inside, const auto& act) {
   attempt("git", "Can't look after the working tree around " + inside.string(), [&] {
     const auto git = git_around(inside);
-    if (git && git->is_apart()) act(places_of(*git), git->top);
+    // Anybody may have packed what looks like one of ours.
+    if (git && git->is_apart() && is_trusted(*git)) act(places_of(*git), git->top);
   });
 }
 

@@ -304,10 +304,9 @@ TEST(GitError, IsAboutTheRepositoryThatGitRefuses) {
   const std::string top = mine.path();
   for (const std::string name : {"x", "x'\n'", "x\ndubious ownership of '", " \"\t"}) {
     const fs::path strange = mine.path().parent_path() / (name + top + "' ");
-    fs::create_directories(strange);
-    fs::copy(mine.path(), strange, fs::copy_options::recursive);
+    run({.program = "cp", .arguments = {"-a", mine.path(), strange}});
     try {
-      git_text(strange, {"status"});
+      git_text(strange, {"add", "-A"}, {.changes = true, .runs = ItsPrograms::all});
       FAIL() << name;
     } catch (const GitError& error) {
       EXPECT_EQ(error.kind, GitError::repository_untrusted);

@@ -7,9 +7,9 @@
 #include <utility>
 
 #include "base/files/entries_in.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
-#include "base/git/trusted.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -97,7 +97,7 @@ fs::path shared_by_all(const fs::path& common) {
 
 std::optional<GitDirectories> git_directories(const fs::path& directory) {
   auto found = named_directories(directory);
-  return found && is_trusted(*found) ? std::move(found) : std::nullopt;
+  return found && !is_of_another_tree(*found) ? std::move(found) : std::nullopt;
 }
 
 std::optional<GitDirectories> git_around(const fs::path& inside) {
@@ -124,6 +124,27 @@ std::optional<GitDirectories> named_directories(const fs::path& directory) {
       own = fs::weakly_canonical(own, error);
   }
   return GitDirectories{top, own, shared_by_all(settings_directory(own))};
+}
+
+bool is_of_another_tree(const GitDirectories& named) try {
+  const GitDirectories git{fs::canonical(named.top), fs::canonical(named.own),
+                           fs::canonical(named.shared)};
+  const bool is_first = git.own == git.shared;
+  const auto work_tree =
+      git_setting(git.own / (is_first ? "config" : "config.worktree"), "core", "worktree");
+  const auto leads_away = [&](const fs::path& tree) {
+    return work_tree && fs::weakly_canonical(git.own / *work_tree) != tree;
+  };
+  if (is_first) {
+    const fs::path tree = first_tree(git.own).value_or(git.top);
+    return (git.own != git.top && tree != git.top) || leads_away(tree);
+  }
+  const auto linked = linked_top(git.own);
+  return !linked || git.own.parent_path() != git.shared / "worktrees" || leads_away(git.top) ||
+         !is_within(fs::weakly_canonical(settings_directory(git.own)), git.shared) ||
+         (git.own != git.top && fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
+} catch (const fs::filesystem_error&) {
+  return true;  // it can't be read, and so git can do nothing there either
 }
 
 std::optional<GitDirectories> nearest_repository(const fs::path& directory) {
@@ -158,8 +179,8 @@ std::vector<fs::path> linked_trees(const fs::path& shared) {
 }
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
-  const auto found = named_directories(directory);
-  if (!found || found->is_first() || !is_trusted(*found)) return std::nullopt;
+  const auto found = git_directories(directory);
+  if (!found || found->is_first()) return std::nullopt;
   const auto first = first_tree(found->shared);
   return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;
 }

@@ -18,6 +18,7 @@
 #include "base/git/trusted.h"
 #include "base/process/cage.h"
 #include "base/process/tools.h"
+#include "base/text/contains_any.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -62,73 +63,67 @@ Environment environment_of(const GitOptions& options) {
   return environment;
 }
 
-// Whether git doesn't care for the repository around it. Who names another one has judged that.
-bool looks_for_none(const std::vector<std::string>& arguments) {
-  std::span<const std::string> rest = arguments;
-  while (rest.size() > 2 && rest[0] == "-c") rest = rest.subspan(2);
-  return !rest.empty() && (rest[0].starts_with("--git-dir=") || rest[0] == "init" ||
-                           (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
-}
-
-// What git may not open for a command: the repository, or a submodule into which it would look. It
-// has git pass over that one where it can, whatever ".gitmodules" says.
-std::optional<fs::path> refused_part(const GitDirectories& git, std::vector<std::string>& arguments,
-                                     bool changes) {
-  using Names = std::set<std::string_view>;
-  static const Names kCompare = {"status", "diff", "diff-files", "diff-index", kWholeDiff};
-  static const Names kPassOver = {"cat-file",     "checkout-index", "diff-tree",  "fast-import",
-                                  "for-each-ref", "hash-object",    "ls-files",   "ls-tree",
-                                  "merge-base",   "rev-list",       "rev-parse",  "show-ref",
-                                  "symbolic-ref", "update-index",   "update-ref", "check-ignore"};
-  static const Names kOnlyShow = {"branch", "config",   "log",        "remote",          "show",
-                                  "stash",  "worktree", "merge-tree", "check-ref-format"};
-  if (!is_trusted(git)) return git.top;
-  std::size_t at = 0;
-  while (at + 2 < arguments.size() && arguments[at].starts_with('-')) {
-    at += arguments[at] == "-c" ? 2 : 1;
-  }
-  const std::string_view command = arguments[at];
-  if (kPassOver.contains(command) || (!changes && kOnlyShow.contains(command))) return std::nullopt;
-  const bool compares = !changes && kCompare.contains(command);
-  try {
-    const auto strange = strange_part(git.top);
-    if (!strange || !compares) return strange;
-  } catch (const Failure&) {
-    if (!compares) throw;  // else git itself says best what is wrong with its index
-  }
-  std::erase_if(arguments, [](std::string_view it) {
-    return it.starts_with("--ignore-submodules") && !it.ends_with("=all");
-  });
-  arguments.insert(arguments.begin() + static_cast<std::ptrdiff_t>(at) + 1,
-                   "--ignore-submodules=dirty");
-  return std::nullopt;
-}
-
-// Where git works, without links, and the repository that it finds there.
+// Where git works, without links, and the repository that it finds or is told there.
 struct Place {
   fs::path directory;
   std::optional<GitDirectories> repository;
+  bool is_named = false;  // whoever does that has judged it
 
   Place(const std::string& named, const std::vector<std::string>& arguments) {
+    constexpr std::string_view kNamed = "--git-dir=";
     if (named.empty()) return;
     std::error_code error;
     directory = fs::canonical(named, error);
     if (error) throw std::system_error(error, named);
-    if (!looks_for_none(arguments)) repository = nearest_repository(directory);
+    std::span<const std::string> rest = arguments;
+    while (rest.size() > 2 && rest[0] == "-c") rest = rest.subspan(2);
+    is_named = !rest.empty() && rest[0].starts_with(kNamed);
+    const bool needs_none =
+        !rest.empty() &&
+        (rest[0] == "init" || (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
+    if (needs_none) return;
+    repository =
+        nearest_repository(is_named ? directory / rest[0].substr(kNamed.size()) : directory);
   }
 
   fs::path shared() const { return repository ? repository->shared : ""; }
+  bool has_cage() const {
+    const auto is_hidden = [](const fs::path& it) { return is_within(it, "/dev"); };  // in a cage
+    return Cage::exists() && !is_hidden(directory) && !is_hidden(shared());
+  }
 };
 
-// Whatever the settings of a repository have git start, it changes nothing there and reaches
-// nobody.
-void keep_to_looking(Command& command, const GitOptions& options, const Place& place) {
-  const auto is_hidden = [](const fs::path& it) { return is_within(it, "/dev"); };  // in a cage
-  if (!Cage::exists() || is_hidden(place.directory) || is_hidden(place.shared())) return;
-  const auto cage = std::make_shared<Cage>(
-      [](const fs::path&) { return Cage::Shown::all; }, false,
-      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects});
-  run_in(cage, command);
+// Whatever the settings of a repository have git start, it changes nothing but what the command is
+// to write, and reaches nobody.
+void keep_in_cage(Command& command, const GitOptions& options, const Place& place) {
+  std::vector<fs::path> written = options.writes;
+  written.insert(written.end(), {fs::path(options.index_file).parent_path(), options.objects});
+  if (options.changes) {
+    for (const fs::path& it : {place.repository->own, place.repository->shared}) {
+      written.push_back(fs::canonical(it));
+    }
+    if (options.fills_tree) written.push_back(place.repository->top);
+    if (place.is_named) written.push_back(place.directory);
+  }
+  // What a stranger's program reads may stand in what git answers.
+  const bool is_strangers = place.repository && is_strange(*place.repository);
+  const std::vector<fs::path> keys = is_strangers ? users_keys() : std::vector<fs::path>();
+  const auto shows = [&](const fs::path& it) {
+    const auto holds = [&](const fs::path& key) { return is_within(key, it); };
+    const auto is_held = [&](const fs::path& key) { return is_within(it, key); };
+    return std::ranges::any_of(keys, is_held) ? Cage::Shown::none
+           : std::ranges::any_of(keys, holds) ? Cage::Shown::some
+                                              : Cage::Shown::all;
+  };
+  if (is_strangers) {
+    std::erase_if(command.environment, [](const auto& variable) {
+      return contains_any(variable.first, {"KEY", "TOKEN", "SECRET", "PASS", "AUTH"});
+    });
+  }
+  const auto cage = std::make_shared<Cage>(shows, false, written);
+  if (!options.changes) return run_in(cage, command);
+  command.environment["TMPDIR"] = cage->scratch();
+  command.cage = cage;
 }
 
 // Git would follow a link to write what we keep there, and tidies up in other places: it would
@@ -154,17 +149,22 @@ exit 128)sh";
 
 Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
+  const auto& git = place.repository;
   const bool may_lack_files =
-      place.repository &&
-      readable_file(place.shared() / "config", 1 << 20).value_or("").find("promisor") !=
-          std::string::npos;
-  const bool is_bidden = options.changes || (options.fetches && may_lack_files);
-  if (place.repository) {
-    if (is_bidden || !Cage::exists()) refuse_links(place.shared());
-    if (options.changes && options.runs == ItsPrograms::all) begin_work(*place.repository);
-    const auto refused = refused_part(*place.repository, arguments, options.changes);
-    if (refused) return refusal_of(*refused);
+      git && readable_file(git->shared / "config", 1 << 20).value_or("").find("promisor") !=
+                 std::string::npos;
+  // The user asks for it himself.
+  const bool is_his = options.changes && options.runs == ItsPrograms::all;
+  if (git && !place.is_named) {
+    if (is_of_another_tree(*git)) return refusal_of(git->top);
+    const auto strange =
+        is_his || !place.has_cage() ? strange_part(git->top) : std::optional<fs::path>();
+    if (strange) return refusal_of(*strange);
+    if (is_his) begin_work(*git);
   }
+  const bool fetches = options.fetches && may_lack_files && !strange_part(git->top);
+  const bool is_free = fetches || (options.changes && (!git || is_trusted(*git)));
+  if (git && is_free && !place.is_named) refuse_links(git->shared);
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (options.runs != ItsPrograms::all) {
@@ -183,25 +183,17 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   all.insert(all.end(), options.paths.begin(), options.paths.end());
 
   Environment environment = environment_of(options);
-  // Git opens the repository that was judged here, whatever lies or gets on the way to it. Hooks
-  // find other ones only where none is named, so those commands begin at its top.
-  const fs::path top = place.repository ? place.repository->top : place.directory;
-  const bool begins_at_top = options.runs == ItsPrograms::all;
-  if (top != place.directory && !begins_at_top) {
-    std::error_code error;
-    environment["GIT_DIR"] = fs::weakly_canonical(place.repository->own, error);
-    if (top != place.repository->own) environment["GIT_WORK_TREE"] = top;
-  }
-  if (!is_bidden) environment["GIT_ALLOW_PROTOCOL"] = "none";
+  const fs::path top = git && !place.is_named ? git->top : place.directory;
+  if (!is_free) environment["GIT_ALLOW_PROTOCOL"] = "none";
   // To find renamed files git looks into old ones, which it may lack.
-  if (!is_bidden && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
+  if (!is_free && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;
   command.arguments = std::move(all);
-  command.directory = begins_at_top ? top : place.directory;
+  command.directory = options.runs == ItsPrograms::all ? top : place.directory;
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
-  if (!is_bidden) keep_to_looking(command, options, place);
+  if (!is_free && place.has_cage()) keep_in_cage(command, options, place);
   command.input = options.input;
   return command;
 }

@@ -23,7 +23,6 @@
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
-#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
@@ -59,7 +58,7 @@ const char* fault_of(const fs::path& workspace, const std::optional<GitDirectori
   constexpr const char* kNoTree = "not_a_git_workspace";
   std::error_code error;
   if (!git || !fs::exists(git->own / "HEAD", error)) return kNoTree;
-  if (!is_trusted(*git)) return kUntrusted;
+  if (is_of_another_tree(*git)) return kNoTree;
   if (!find_tool("git")) return "git_not_started";
   if (git->top != git->own) return git->top == workspace ? nullptr : kPart;
   return git_setting(git->own / "config", "core", "bare") == "true" ? "bare_repository" : kNoTree;

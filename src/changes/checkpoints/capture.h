@@ -13,9 +13,6 @@
 
 namespace brask {
 
-// Why a snapshot is unavailable: git may not open the repository.
-inline constexpr const char* kUntrusted = "untrusted_repository";
-
 // Files that go beyond these are left out of a snapshot. Links are left out as well.
 struct CaptureLimits {
   std::uint64_t untracked_file = 5 << 20;  // bytes, as the next two

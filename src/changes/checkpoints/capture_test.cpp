@@ -458,30 +458,6 @@ TEST(CheckpointStore, GoesOnWithoutTheFilesOfADamagedCheckpoint) {
   }
 }
 
-TEST(DaemonCheckpointPort, WarnsOnceWhereGitMayKeepNothing) {
-  const TestRepository work;
-  const TemporaryDirectory files;
-  work.write("a", "1");
-  work.commit();
-  const fs::path copy = work / "copy";
-  fs::create_directory(copy);
-  fs::copy(work / ".git", copy / ".git", fs::copy_options::recursive);
-  CheckpointStore store(StorageRoots::from_user_root(files.path()));
-  const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
-  const auto begin_turn = [&](const fs::path& root, std::uint64_t turn) {
-    DaemonCheckpointPort port(store, workspaces, "w", root);
-    const std::string warning = port.warning("s");
-    port.capture_boundary("s", std::to_string(turn), turn, CheckpointPort::Boundary::before_turn);
-    return warning;
-  };
-  EXPECT_EQ(begin_turn(work.path(), 1), "");
-  EXPECT_THAT(begin_turn(copy, 2),
-              testing::HasSubstr("'" + copy.native() + "' until it is trusted"));
-  EXPECT_EQ(begin_turn(copy, 3), "");
-  trust(copy);
-  EXPECT_EQ(begin_turn(copy, 4), "");
-}
-
 TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   const TestRepository work;
   const TemporaryDirectory files;

@@ -284,14 +284,6 @@ std::optional<CheckpointSnapshot> CheckpointStore::at_turn(const std::string& se
   return std::nullopt;
 }
 
-std::optional<std::string> CheckpointStore::last_fault(const std::string& session_id) const {
-  const CheckpointIndex index = read_index(session_id);
-  for (const TurnCheckpointRecord& it : std::views::reverse(index.checkpoints)) {
-    if (it.boundary == TurnCheckpointBoundary::before_turn) return it.snapshot.unavailable_reason;
-  }
-  return std::nullopt;
-}
-
 std::uint64_t CheckpointStore::earliest() const {
   auto earliest = static_cast<std::uint64_t>(unix_milliseconds());
   for (const fs::path& it : entries_in(directory_)) {

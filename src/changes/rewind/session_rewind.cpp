@@ -12,7 +12,6 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
-#include "base/git/trusted.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
@@ -86,18 +85,14 @@ Failure no_checkpoint() {
 // Why nobody can say what the files were like, and what helps.
 std::string why_nothing_is_kept(const CheckpointSnapshot& snapshot) {
   const std::string reason = snapshot.unavailable_reason.value_or("");
-  if (reason == kUntrusted) {
-    const std::string why = why_untrusted(snapshot.workspace_path);
-    return why.empty() ? "you hadn't yet said that you trust the project"
-                       : why + ". After that, the files of later turns can go back";
-  }
   return reason == "git_not_started"
              ? "Git can't be started on this machine. Once it is installed, the files of later "
                "turns can go back"
          : reason == "workspace_not_repository_root"
              ? "the project is only a part of a Git repository"
-         : reason == "bare_repository" ? "the project's Git repository has no files"
-                                       : snapshot.workspace_path + " isn't in Git";
+         : reason == "untrusted_repository" ? "nobody had said yet that he trusts the project"
+         : reason == "bare_repository"      ? "the project's Git repository has no files"
+                                            : snapshot.workspace_path + " isn't in Git";
 }
 Failure no_files(const CheckpointSnapshot& snapshot) {
   return Failure(

@@ -304,6 +304,7 @@ TEST(GitError, IsAboutTheRepositoryThatGitRefuses) {
   const std::string top = mine.path();
   for (const std::string name : {"x", "x'\n'", "x\ndubious ownership of '", " \"\t"}) {
     const fs::path strange = mine.path().parent_path() / (name + top + "' ");
+    fs::create_directories(strange.parent_path());
     run({.program = "cp", .arguments = {"-a", mine.path(), strange}});
     try {
       git_text(strange, {"add", "-A"}, {.changes = true, .runs = ItsPrograms::all});

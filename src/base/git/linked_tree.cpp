@@ -137,7 +137,9 @@ bool is_of_another_tree(const GitDirectories& named) try {
   };
   if (is_first) {
     const fs::path tree = first_tree(git.own).value_or(git.top);
-    return (git.own != git.top && tree != git.top) || leads_away(tree);
+    const bool has_none =
+        !is_within(git.own, git.top) && git_setting(git.own / "config", "core", "bare") == "true";
+    return (git.own != git.top && (tree != git.top || has_none)) || leads_away(tree);
   }
   const auto linked = linked_top(git.own);
   return !linked || git.own.parent_path() != git.shared / "worktrees" || leads_away(git.top) ||

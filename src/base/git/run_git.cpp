@@ -184,7 +184,8 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
 
   Environment environment = environment_of(options);
   const fs::path top = git && !place.is_named ? git->top : place.directory;
-  if (!is_free) environment["GIT_ALLOW_PROTOCOL"] = "none";
+  // In a cage even a stranger's server only reads.
+  if (!is_free) environment["GIT_ALLOW_PROTOCOL"] = options.changes ? "file" : "none";
   // To find renamed files git looks into old ones, which it may lack.
   if (!is_free && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};

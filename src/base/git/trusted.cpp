@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <set>
 #include <system_error>
 #include <utility>
@@ -12,9 +13,11 @@
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
 #include "base/files/private_directory.h"
+#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/git_index.h"
 #include "base/log/attempt.h"
+#include "base/text/lines.h"
 
 namespace brask {
 
@@ -62,15 +65,24 @@ std::string name_of(const GitDirectories& git) {
 
 auto& known = *new Guarded<std::set<std::string>>;
 
-// Whether git has written there what it has committed or checked out last: what was unpacked or
-// copied has an older time than that, or one that is still to come.
+// Whether git has committed or checked out something there, or made it, since it got to that place.
+// What was unpacked or copied has an older note of that, or one that is still to come.
 bool has_worked_in(const fs::path& repository) {
-  const Facts log = look_at(repository / "logs/HEAD");
-  const Facts file = log.stx_mode == 0 ? look_at(repository / "HEAD") : log;
-  return S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_uid == ::geteuid() &&
-         file.stx_btime.tv_sec > 0 && is_on_own_disk(file) &&
-         std::ranges::is_sorted(std::array{moment_of(file.stx_btime), moment_of(file.stx_mtime),
-                                           moment_of(file.stx_ctime)});
+  const fs::path log = repository / "logs/HEAD";
+  const Facts noted = look_at(log);
+  const Facts file = noted.stx_mode == 0 ? look_at(repository / "HEAD") : noted;
+  const bool is_written_here =
+      S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_uid == ::geteuid() &&
+      file.stx_btime.tv_sec > 0 && is_on_own_disk(file) &&
+      std::ranges::is_sorted(std::array{moment_of(file.stx_btime), moment_of(file.stx_mtime),
+                                        moment_of(file.stx_ctime)});
+  if (!is_written_here || noted.stx_mode == 0) return is_written_here;
+  const std::string all = readable_file(log, 64 << 20).value_or("");
+  const auto lines = split_lines(all);  // "{ids} {name} <{mail}> {seconds} {zone}\t{what}"
+  std::string_view last = lines.empty() ? "" : lines.back();
+  last = last.substr(0, last.find('\t'));
+  const auto said = std::strtoll(last.data() + last.rfind('>') + 1, nullptr, 10);
+  return look_at(repository).stx_btime.tv_sec <= said && said <= file.stx_mtime.tv_sec;
 }
 
 }  // namespace

@@ -85,10 +85,11 @@ TEST_F(TrustTest, IsAskedOnceForWhatWasUnpacked) {
   sh("cd ../mine; git worktree add -q ../tree; cp -a .git/worktrees/tree .git/worktrees/x; cp -a "
      "../tree x; echo gitdir: ../.git/worktrees/x > x/.git; echo ../../../x/.git > "
      ".git/worktrees/x/gitdir");
+  sh("sleep 1; cp -r ../mine ../resent");
   // Git writes what a clone brings, but for a ".git".
   sh("git init -q ../up; cp -r .git ../up/docs; cd ../up; git add -Af; git commit -qm x; git clone "
      "-q . ../down; mkdir -p ../down/docs/refs ../down/docs/objects");
-  for (const char* place : {"copy", "mine/inner", "mine/x", "down/docs"}) {
+  for (const char* place : {"copy", "resent", "mine/inner", "mine/x", "down/docs"}) {
     EXPECT_TRUE(is_asked_about(place)) << place;
     const Output told = run_git(outside / place, {"add", "-A"}, kAsUser);
     EXPECT_TRUE(is_ownership_refusal(told.errors)) << place << told.errors;

@@ -486,6 +486,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     tracked.join();
     return now;
   } catch (const GitError& failure) {
+    if (is_ownership_refusal(failure.about)) {
+      CheckpointSnapshot none{.workspace_path = now.workspace_path};
+      none.unavailable_reason = "untrusted_repository";
+      return none;
+    }
     if (!mend_own_repository(repositories, format)) {
       throw Failure(std::string("git operation failed: ") + failure.about);
     }

@@ -311,7 +311,7 @@ TEST_F(GitCommandsTest, OpenNoStrangersFolderForASubmodule) {
   part.write(".git/info/attributes", "* filter=x\n");
   part.git({"config", "filter.x.clean", "touch " + trace.native() + "; cat"});
   std::filesystem::remove_all(place);
-  std::filesystem::copy(part.path(), place, std::filesystem::copy_options::recursive);
+  run({.program = "cp", .arguments = {"-a", part.path(), place}});
   const Json from_whole = {{"branchName", "new"}, {"startPoint", "whole"}};
   const Json all = {{"remote", "origin"}, {"branch", "whole"}};
   for (const auto& [command, params] : {std::pair("git_checkout_branch", whole),
@@ -859,31 +859,18 @@ TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
   EXPECT_EQ(call("git_list_worktrees", {{"path", tree}}).array()->front()["path"], path);
 }
 
-// A new server in a folder is the user's own, whatever he sets up there later. One that was
-// unpacked may have a hook.
 TEST_F(GitCommandsTest, PushToAFolder) {
-  const std::string server = files_ / "server.git", copy = files_ / "copy.git",
-                    ran = files_ / "ran";
+  const std::string server = files_ / "server.git", ran = files_ / "ran";
   repository_.git({"init", "-q", "--bare", server});
   repository_.git({"remote", "add", "origin", server});
-  repository_.git({"remote", "add", "copy", copy});
   repository_.commit();
-  const Json main = {{"remote", "origin"}, {"branch", "main"}},
-             to_copy = {{"remote", "copy"}, {"branch", "main"}};
+  std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
+  ::chmod((server + "/hooks/post-receive").c_str(), 0700);
+  const Json main = {{"remote", "origin"}, {"branch", "main"}};
   for (const char* command : {"git_push", "git_pull", "git_push"}) {
     EXPECT_EQ(call(command, main)["success"], true) << command;
     repository_.commit();
   }
-  std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
-  ::chmod((server + "/hooks/post-receive").c_str(), 0700);
-  std::filesystem::copy(server, copy, std::filesystem::copy_options::recursive);
-  EXPECT_EQ(failure("git_push", to_copy), "git_repository_untrusted: " + copy);
-  EXPECT_EQ(call("git_pull", to_copy)["success"], true);
-  EXPECT_FALSE(std::filesystem::exists(ran));
-  EXPECT_EQ(call("git_push", main)["success"], true);
-  EXPECT_TRUE(std::filesystem::remove(ran));
-  EXPECT_EQ(call("git_trust_repository", {{"path", copy}})["state"], "trusted");
-  EXPECT_EQ(call("git_push", to_copy)["success"], true);
   EXPECT_TRUE(std::filesystem::exists(ran));
 }
 

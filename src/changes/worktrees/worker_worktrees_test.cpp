@@ -487,7 +487,7 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   const TestRepository part;
   part.write("file", "1\n");
   part.commit();
-  fs::copy(part.path(), it.work / "build/part", fs::copy_options::recursive);
+  run({.program = "cp", .arguments = {"-a", part.path(), it.work / "build/part"}});
   const std::string add = "git -c protocol.file.allow=always submodule -q add -f ";
   EXPECT_THAT(refused((add + part.path().native() + " build/part").c_str()),
               testing::EndsWith(": build/part"));

@@ -271,9 +271,10 @@ void hide_links(const Places& at) {
   rules += readable_file(others, kLargest).value_or("");
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
   if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
-  git_bytes(at.shared,
-            {"config", "--file", at.settings, "--replace-all", "core.excludesFile", at.ignored},
-            {.changes = true});
+  const std::string settings = read_file(at.settings, kLargest).value_or("");
+  replace_file(at.settings,
+               settings + "[core]\n\texcludesFile = " + quoted_for_git(at.ignored.native()) + "\n",
+               {kOwnerOnly});
 }
 
 }  // namespace
@@ -332,7 +333,7 @@ void in_apart_tree(const fs::path& inside, const auto& act) {
   attempt("git", "Can't look after the working tree around " + inside.string(), [&] {
     const auto git = git_around(inside);
     // Anybody may have packed what looks like one of ours.
-    if (git && git->is_apart() && is_trusted(*git)) act(places_of(*git), git->top);
+    if (git && git->is_apart() && has_begun_work(*git)) act(places_of(*git), git->top);
   });
 }
 

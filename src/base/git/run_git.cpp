@@ -163,7 +163,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     if (is_his) begin_work(*git);
   }
   const bool fetches = options.fetches && may_lack_files && !strange_part(git->top);
-  const bool is_free = fetches || (options.changes && (!git || is_trusted(*git)));
+  const bool is_free = is_his || fetches || (options.changes && !git);
   if (git && is_free && !place.is_named) refuse_links(git->shared);
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
@@ -229,8 +229,15 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   };
   const Place place(directory, arguments);
   Command command = command_at(place, std::move(arguments), options);
+  // In a cage nobody sets rights, and git writes the settings anew.
+  const fs::path settings = command.cage ? place.shared() / "config" : "";
+  std::error_code is_missing;
+  const fs::perms rights = fs::status(settings, is_missing).permissions();
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                                      : run(std::move(command), limits);
+  if (!is_missing && fs::status(settings, is_missing).permissions() != rights) {
+    fs::permissions(settings, rights, is_missing);
+  }
   if (brings_files(options)) {
     // Git itself waits for no file of a working tree, and for no name that it gives.
     wait_for_disks({place.directory, place.shared()});

@@ -12,6 +12,7 @@
 
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
+#include "base/files/entries_in.h"
 #include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -57,26 +58,33 @@ std::string identity_of(const fs::path& folder) {
 
 // A repository that doesn't say where its tree is may be named by any folder, and one that was
 // brought back from a backup still has its other trees.
-std::string name_of(const GitDirectories& git) {
+std::string name_of(const GitDirectories& git, const std::string& brought = "") {
   const fs::path own = fs::canonical(git.own);
   const bool says_its_tree = git.own == git.top || (git.is_first() && first_tree(own));
-  return sha256_hex(says_its_tree ? '\n' + identity_of(own) : identity_of(git.top));
+  return sha256_hex((says_its_tree ? '\n' + identity_of(own) : identity_of(git.top)) + brought);
 }
 
 auto& known = *new Guarded<std::set<std::string>>;
 
-// Whether git has committed or checked out something there, or made it, since it got to that place.
-// What was unpacked or copied has an older note of that, or one that is still to come.
+// Whether it was written where it lies. What was unpacked or copied has an older time than that, or
+// one that is still to come.
+bool is_written_here(const Facts& file) {
+  return file.stx_btime.tv_sec > 0 &&
+         std::ranges::is_sorted(std::array{moment_of(file.stx_btime), moment_of(file.stx_mtime),
+                                           moment_of(file.stx_ctime)});
+}
+
+// Whether git has committed or checked out something there, or made it, since it got to that place:
+// a copy has an older note of that.
 bool has_worked_in(const fs::path& repository) {
   const fs::path log = repository / "logs/HEAD";
   const Facts noted = look_at(log);
   const Facts file = noted.stx_mode == 0 ? look_at(repository / "HEAD") : noted;
-  const bool is_written_here =
-      S_ISREG(file.stx_mode) && file.stx_nlink == 1 && file.stx_uid == ::geteuid() &&
-      file.stx_btime.tv_sec > 0 && is_on_own_disk(file) &&
-      std::ranges::is_sorted(std::array{moment_of(file.stx_btime), moment_of(file.stx_mtime),
-                                        moment_of(file.stx_ctime)});
-  if (!is_written_here || noted.stx_mode == 0) return is_written_here;
+  if (!is_written_here(file) || !S_ISREG(file.stx_mode) || file.stx_nlink != 1 ||
+      file.stx_uid != ::geteuid() || !is_on_own_disk(file)) {
+    return false;
+  }
+  if (noted.stx_mode == 0) return true;
   const std::string all = readable_file(log, 64 << 20).value_or("");
   const auto lines = split_lines(all);  // "{ids} {name} <{mail}> {seconds} {zone}\t{what}"
   std::string_view last = lines.empty() ? "" : lines.back();
@@ -85,33 +93,54 @@ bool has_worked_in(const fs::path& repository) {
   return look_at(repository).stx_btime.tv_sec <= said && said <= file.stx_mtime.tv_sec;
 }
 
+// Which hooks and settings somebody has unpacked there, as into a repository of the user's own.
+std::string brought_to(const GitDirectories& git) {
+  std::vector<fs::path> places = entries_in(git.shared / "hooks");
+  places.insert(places.end(), {git.shared / "config", git.own / "config.worktree"});
+  std::string brought;
+  for (const fs::path& place : places) {
+    const Facts file = look_at(place);
+    if (file.stx_mode == 0 || is_written_here(file)) continue;
+    brought += ' ' + std::to_string(file.stx_ino) + ' ' + std::to_string(file.stx_ctime.tv_sec) +
+               ' ' + std::to_string(file.stx_ctime.tv_nsec);
+  }
+  return brought;
+}
+
+bool is_noted(const std::string& name) {
+  return known.lock()->contains(name) || (!notes().empty() && fs::exists(notes() / name));
+}
+
+void note(const std::string& name) {
+  known.lock()->insert(name);
+  // A new file waits for the disk.
+  if (!notes().empty() && !fs::exists(notes() / name)) create_file(notes() / name, "", kOwnerOnly);
+}
+
 }  // namespace
 
-bool is_trusted(const GitDirectories& git) try {
-  const std::string name = name_of(git);
-  return !is_of_another_tree(git) &&
-         (known.lock()->contains(name) || (!notes().empty() && fs::exists(notes() / name)));
+bool has_begun_work(const GitDirectories& git) try {
+  return !is_of_another_tree(git) && is_noted(name_of(git));
 } catch (const fs::filesystem_error&) {
   return false;
 }
 
 void begin_work(const GitDirectories& git) {
   attempt("git", "Somebody may be asked whether he trusts " + git.top.native(), [&] {
-    const std::string name = name_of(git);
-    known.lock()->insert(name);
-    // A new file waits for the disk.
-    if (!notes().empty() && !fs::exists(notes() / name)) {
-      create_file(notes() / name, "", kOwnerOnly);
-    }
+    note(name_of(git));
+    note(name_of(git, brought_to(git)));
   });
 }
 
-bool is_strange(const GitDirectories& git) {
+bool is_strange(const GitDirectories& git) try {
   if (is_of_another_tree(git)) return true;
-  if (is_trusted(git)) return false;
+  const std::string brought = brought_to(git);
+  if (is_noted(name_of(git, brought))) return false;
   // Git itself writes all that a clone brings, and a folder in there may look like a repository.
-  const bool is_brought = git.own == git.top && named_directories(git.top.parent_path());
-  return is_brought || !has_worked_in(git.own) || !has_worked_in(git.shared);
+  const bool is_cloned = git.own == git.top && named_directories(git.top.parent_path());
+  return is_cloned || !brought.empty() || !has_worked_in(git.own) || !has_worked_in(git.shared);
+} catch (const fs::filesystem_error&) {
+  return true;
 }
 
 std::optional<fs::path> strange_part(const fs::path& directory) {

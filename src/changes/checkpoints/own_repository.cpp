@@ -19,7 +19,6 @@
 #include "base/files/replace_file.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
-#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -170,7 +169,6 @@ fs::path own_repository(const fs::path& directory, const std::string& format) {
     const auto alone = lock_directory(directory);
     if (!is_whole(repository)) make_repository(repository, format);
   }
-  trust(repository);
   keep_reserve(repository);
   return repository;
 }
@@ -225,7 +223,6 @@ void tidy_own_repositories(const fs::path& directory) {
   for (const fs::path& it : entries_in(directory)) {
     if (it.extension() != kGit) continue;
     attempt("changes", "Old checkpoints stay in " + it.string(), [&] {
-      trust(it);
       erase_forgotten(it);
       tidy(it);
     });

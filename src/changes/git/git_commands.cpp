@@ -7,6 +7,7 @@
 
 #include "base/async/cancel.h"
 #include "base/git/raw_change.h"
+#include "base/git/trusted.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/attempt.h"
@@ -131,8 +132,9 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
   const std::string all = coming + git.run({"diff-index", "--cached", "-R", "-z", "HEAD"}).text;
   for (const RawChange& it : raw_changes(all)) {
     const auto place = tree->top / it.path;
-    if (it.mode == "160000" && !is_missing(place / ".git")) {
-      PanelGit(place).text(failure, {"rev-parse"});
+    if (it.mode != "160000" || is_missing(place / ".git")) continue;
+    if (const auto strange = strange_part(place)) {
+      throw Failure("git_repository_untrusted: " + strange->native());
     }
   }
   const auto names = unknown_in_the_way(tree->top, coming);

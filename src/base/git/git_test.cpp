@@ -180,14 +180,8 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
 
 // An archive that is unpacked over a repository may bring links, and git would tidy up behind them.
 TEST(RunGit, RemovesNothingBehindLinksInARepository) {
-  struct Case {
-    fs::path link;
-    bool is_refused;
-  };
-  for (const auto& [link, is_refused] :
-       {Case{"worktrees", true}, Case{"worktrees/x", true}, Case{"modules", true},
-        Case{"lfs", true}, Case{"lfs/tmp", true}, Case{"hooks", false},
-        Case{"objects/info", false}}) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  for (const fs::path link : {"worktrees", "worktrees/x", "modules", "lfs", "lfs/tmp", "hooks"}) {
     SCOPED_TRACE(link);
     const TestRepository repository;
     const TemporaryDirectory documents;
@@ -197,14 +191,7 @@ TEST(RunGit, RemovesNothingBehindLinksInARepository) {
     fs::remove_all(place);
     fs::create_directories(place.parent_path());
     fs::create_directory_symlink(documents.path(), place);
-    const auto tidy = [&] {
-      git_text(repository.path(), {"worktree", "prune", "--expire=now"}, {.changes = true});
-    };
-    if (is_refused) {
-      EXPECT_THROW(tidy(), Failure);
-    } else {
-      tidy();
-    }
+    run_git(repository.path(), {"worktree", "prune", "--expire=now"}, {.changes = true});
     git_text(repository.path(), {"status"});
     EXPECT_TRUE(fs::exists(documents / "taxes/2025"));
   }

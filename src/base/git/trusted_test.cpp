@@ -86,10 +86,13 @@ TEST_F(TrustTest, IsAskedOnceForWhatWasUnpacked) {
      "../tree x; echo gitdir: ../.git/worktrees/x > x/.git; echo ../../../x/.git > "
      ".git/worktrees/x/gitdir");
   sh("sleep 1; cp -r ../mine ../resent");
+  // Over the settings of one of his own.
+  sh("git clone -q . ../over; cp -a .git/config ../settings; sleep 0.1; cp -a ../settings "
+     "../over/.git/config");
   // Git writes what a clone brings, but for a ".git".
   sh("git init -q ../up; cp -r .git ../up/docs; cd ../up; git add -Af; git commit -qm x; git clone "
      "-q . ../down; mkdir -p ../down/docs/refs ../down/docs/objects");
-  for (const char* place : {"copy", "resent", "mine/inner", "mine/x", "down/docs"}) {
+  for (const char* place : {"copy", "resent", "mine/inner", "mine/x", "over", "down/docs"}) {
     EXPECT_TRUE(is_asked_about(place)) << place;
     const Output told = run_git(outside / place, {"add", "-A"}, kAsUser);
     EXPECT_TRUE(is_ownership_refusal(told.errors)) << place << told.errors;
@@ -141,7 +144,7 @@ TEST_F(TrustTest, KeepsProgramsInACageUntilThen) {
     const GitOptions ours{.changes = true, .fills_tree = true};
     EXPECT_TRUE(run_git(top, {"add", "a"}, ours).status.success());
     EXPECT_TRUE(fs::exists(top / "mark"));
-    EXPECT_EQ(fs::remove(trace), top == work.path()) << place;
+    EXPECT_FALSE(fs::exists(trace)) << place;
   }
 }
 

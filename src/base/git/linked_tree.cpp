@@ -1,6 +1,7 @@
 #include "base/git/linked_tree.h"
 
 #include <limits.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <system_error>
@@ -9,6 +10,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/git_index.h"
 #include "base/git/git_setting.h"
 #include "base/text/without_slashes.h"
 
@@ -34,6 +36,13 @@ std::optional<GitDirectories> tree_at(const fs::path& noted, const fs::path& sha
   const fs::path top = fs::canonical(noted, error);
   auto there = error ? std::nullopt : named_directories(top);
   return there && there->top == top && there->is_of(shared) ? std::move(there) : std::nullopt;
+}
+
+// Whether git itself refuses it, since it belongs to somebody else.
+bool is_another_users(const GitDirectories& git) {
+  const auto is_his = [](const fs::path& place) { return look_at(place).stx_uid == ::geteuid(); };
+  return !(is_his(git.top) && is_his(git.own)) && !is_listed_as_safe("*") &&
+         !is_listed_as_safe(git.top.native());
 }
 
 }  // namespace
@@ -97,7 +106,8 @@ fs::path shared_by_all(const fs::path& common) {
 
 std::optional<GitDirectories> git_directories(const fs::path& directory) {
   auto found = named_directories(directory);
-  return found && !is_of_another_tree(*found) ? std::move(found) : std::nullopt;
+  const bool is_open = found && !is_of_another_tree(*found) && !is_another_users(*found);
+  return is_open ? std::move(found) : std::nullopt;
 }
 
 std::optional<GitDirectories> git_around(const fs::path& inside) {

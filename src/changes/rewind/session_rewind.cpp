@@ -90,7 +90,7 @@ std::string why_nothing_is_kept(const CheckpointSnapshot& snapshot) {
                "turns can go back"
          : reason == "workspace_not_repository_root"
              ? "the project is only a part of a Git repository"
-         : reason == "untrusted_repository" ? "nobody had said yet that he trusts the project"
+         : reason == "untrusted_repository" ? "Git refuses it until it is trusted in the Git panel"
          : reason == "bare_repository"      ? "the project's Git repository has no files"
                                             : snapshot.workspace_path + " isn't in Git";
 }

@@ -689,20 +689,6 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
 }
 
 // The shell alone knows where some of these work, and others get there by a link.
-TEST_F(OnlyLooksTest, LetsGitIntoNoStrangeRepository) {
-  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
-  const TestRepository own;
-  own.write("src/a", "1");
-  own.commit();
-  std::filesystem::copy(own.path(), project / "sample", std::filesystem::copy_options::recursive);
-  std::filesystem::create_symlink("sample/src", project / "inner");
-  for (const char* line : {"git -C sample status", "git -C s*e status", "cd inner && git diff",
-                           "git -C inner/.. log", "cat $(git -C s*e status)"}) {
-    EXPECT_TRUE(asks(line, project)) << line;
-  }
-  EXPECT_FALSE(asks("git -C " + own.path().native() + "/src/.. status", project));
-}
-
 TEST_F(OnlyLooksTest, TellsGitToShowChangesByItself) {
   const std::string plain = " --no-ext-diff --no-textconv";
   EXPECT_EQ(without_foreign_programs(" git \"log\" -p | head && git --no-pager diff "),

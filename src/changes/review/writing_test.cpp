@@ -779,7 +779,7 @@ TEST_F(WritingTest, TakesNothingBackWhileAnotherWindowChecksOut) {
 TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
   const auto git = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"-c", "user.name=A", "-c", "user.email=a@b"});
-    return run_git(root, std::move(arguments), {.changes = true}).text;
+    return run_git(root, std::move(arguments), {.changes = true, .runs = ItsPrograms::all}).text;
   };
   git({"init", "-q", "-b", "main"});
   for (const char* name : {"both", "calm", "kept", "dropped"}) write(name, "old\n");
@@ -1081,7 +1081,7 @@ TEST_F(WritingTest, KeepsAnEditUpForReviewThatIsOnAnotherBranch) {
 TEST_F(WritingTest, KeepsWhatAPullHasBrought) {
   const auto git = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"-c", "user.name=A", "-c", "user.email=a@b"});
-    return run_git(root, std::move(arguments), {.changes = true}).text;
+    return run_git(root, std::move(arguments), {.changes = true, .runs = ItsPrograms::all}).text;
   };
   git({"init", "-q", "-b", "main"});
   write("f", "1\n2\n3\n4\n5\n6\n");

@@ -408,8 +408,10 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
   if (is_known && holds_still(*last, hidden)) return *last;
   auto changes = spawn([&] {
-    return limits.all_since ? working_tree_status(workspace, kMostFiles, UINT64_MAX)
-                            : working_tree_status(workspace, limits.files, limits.all_files / 2);
+    const GitOptions noting{.changes = limits.permissions && is_new_to_git(*git)};
+    return limits.all_since
+               ? working_tree_status(workspace, kMostFiles, UINT64_MAX, noting)
+               : working_tree_status(workspace, limits.files, limits.all_files / 2, noting);
   });
   auto tracked = spawn([&] {
     if (!limits.permissions) return;

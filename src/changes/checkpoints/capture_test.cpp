@@ -212,6 +212,19 @@ TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
 }
 
 // Nobody has asked for what a partial clone lacks.
+TEST(CaptureWorkspace, HasGitReadTheFilesOfACopyOnlyOnce) {
+  const TestRepository work;
+  const TemporaryDirectory data, outside;
+  for (const char* name : {"a", "b"}) work.write(name, name);
+  work.commit();
+  const fs::path copy = outside / "copy";
+  fs::copy(work.path(), copy, fs::copy_options::recursive);
+  const auto unseen = [&] { return git_text(copy, {"diff-files", "--name-only"}); };
+  EXPECT_EQ(unseen(), "a\nb\n");
+  capture_workspace(copy, data.path(), "s", "1");
+  EXPECT_EQ(unseen(), "");
+}
+
 TEST(CaptureWorkspace, FetchesNothing) {
   const TestRepository work;
   const TemporaryDirectory data, elsewhere;

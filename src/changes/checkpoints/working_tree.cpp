@@ -196,6 +196,17 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
   return is_unchanged;
 }
 
+bool is_new_to_git(const GitDirectories& git) {
+  bool is_known = false, is_any = false;
+  visit_index(git.own, [&](const IndexedFile& it) {
+    const Facts now = look_at(git.top / it.name);
+    is_known = it.changed == moment_of(now.stx_ctime);
+    is_any |= S_ISREG(now.stx_mode) && it.size == static_cast<std::uint32_t>(now.stx_size);
+    return !is_known;
+  });
+  return is_any && !is_known;
+}
+
 std::set<std::string> untold_files(const GitDirectories& git) {
   std::set<std::string> untold;
   visit_index(git.own, [&](const IndexedFile& it) {

@@ -46,6 +46,10 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
 bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& directory,
                         const std::vector<std::string>& ignored);
 
+// Whether git has never seen the files that lie there, as in a copy: it reads all of them each time
+// that somebody asks, until it may note what it has seen.
+bool is_new_to_git(const GitDirectories& git);
+
 // Files that git calls unchanged, and couldn't give back: of some a filter leaves something out of
 // commits, such as the outputs of notebooks, and of others it was told to overlook the user's own
 // settings. Throws GitError.

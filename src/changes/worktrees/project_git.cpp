@@ -166,9 +166,11 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
     if (force || (tree && !submodules_in(tree->own).empty())) arguments.emplace_back("--force");
     if (tree && is_half_made(tree->own)) arguments.emplace_back("--force");
     arguments.insert(arguments.end(), {"--", path});
-    const Output removed = project_git(root, std::move(arguments),
-                                       {.changes = true, .writes = {fs::path(path).parent_path()}});
-    if (!removed.status.success()) reason = git_complaint(removed);
+    const Output removed =
+        project_git(root, std::move(arguments), {.changes = true, .writes = {path}});
+    // In its cage git leaves the folder itself, which is empty then.
+    std::error_code has_files;
+    if (!removed.status.success() && !fs::remove(path, has_files)) reason = git_complaint(removed);
     // Whoever removes it here knows of what is parked there.
     if (tree) unwanted = tree->own.filename();
   }

@@ -140,10 +140,16 @@ bool is_of_another_tree(const GitDirectories& named) try {
   const GitDirectories git{fs::canonical(named.top), fs::canonical(named.own),
                            fs::canonical(named.shared)};
   const bool is_first = git.own == git.shared;
-  const auto work_tree =
-      git_setting(git.own / (is_first ? "config" : "config.worktree"), "core", "worktree");
   const auto leads_away = [&](const fs::path& tree) {
-    return work_tree && fs::weakly_canonical(git.own / *work_tree) != tree;
+    const fs::path all = settings_directory(git.own) / "config";
+    std::vector<fs::path> read = {git.own / "config.worktree"};
+    if (is_first || git_setting(all, "extensions", "worktreeconfig")) read.push_back(all);
+    return std::ranges::any_of(read, [&](const fs::path& settings) {
+      if (!fs::exists(settings)) return false;
+      const auto named = git_setting(settings, "core", "worktree");
+      return fs::file_size(settings) > kLargestSettings ||
+             (named && fs::weakly_canonical(git.own / *named) != tree);
+    });
   };
   if (is_first) {
     const fs::path tree = first_tree(git.own).value_or(git.top);

@@ -9,6 +9,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/process/environment.h"
+
 namespace brask {
 
 struct StorageRoots;
@@ -47,6 +49,10 @@ class SecretPlaces {
 // Notes which repositories the user trusts (base/git/trusted.h), and hides his keys from all
 // others.
 void keep_trust_at(const StorageRoots& roots);
+
+// The environment for programs that get none of the user's keys: without what is called like one or
+// holds a login.
+Environment without_keys(Environment environment);
 
 // Whether a file lies among those that git keeps for a repository, and has a login in it, as in the
 // address of a remote.

@@ -22,6 +22,7 @@
 #include "base/text/trim.h"
 #include "search/files/path_filter.h"
 #include "search/files/walk_files.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 

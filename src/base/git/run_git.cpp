@@ -18,7 +18,6 @@
 #include "base/git/trusted.h"
 #include "base/process/cage.h"
 #include "base/process/tools.h"
-#include "base/text/contains_any.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -97,7 +96,6 @@ struct Place {
 // to write, and reaches nobody.
 void keep_in_cage(Command& command, const GitOptions& options, const Place& place) {
   std::vector<fs::path> written = options.writes;
-  written.insert(written.end(), {fs::path(options.index_file).parent_path(), options.objects});
   if (options.changes) {
     for (const fs::path& it : {place.repository->own, place.repository->shared}) {
       written.push_back(fs::canonical(it));
@@ -107,7 +105,10 @@ void keep_in_cage(Command& command, const GitOptions& options, const Place& plac
   }
   // What a stranger's program reads may stand in what git answers.
   const bool is_strangers = place.repository && is_strange(*place.repository);
-  const std::vector<fs::path> keys = is_strangers ? users_keys() : std::vector<fs::path>();
+  if (is_strangers) leave_to_strangers(written);
+  written.insert(written.end(), {fs::path(options.index_file).parent_path(), options.objects});
+  const std::vector<fs::path> keys =
+      is_strangers ? keys_of_user().places() : std::vector<fs::path>();
   const auto shows = [&](const fs::path& it) {
     const auto holds = [&](const fs::path& key) { return is_within(key, it); };
     const auto is_held = [&](const fs::path& key) { return is_within(it, key); };
@@ -115,11 +116,7 @@ void keep_in_cage(Command& command, const GitOptions& options, const Place& plac
            : std::ranges::any_of(keys, holds) ? Cage::Shown::some
                                               : Cage::Shown::all;
   };
-  if (is_strangers) {
-    std::erase_if(command.environment, [](const auto& variable) {
-      return contains_any(variable.first, {"KEY", "TOKEN", "SECRET", "PASS", "AUTH"});
-    });
-  }
+  if (is_strangers) command.environment = keys_of_user().without(std::move(command.environment));
   const auto cage = std::make_shared<Cage>(shows, false, written);
   if (!options.changes) return run_in(cage, command);
   command.environment["TMPDIR"] = cage->scratch();

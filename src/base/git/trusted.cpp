@@ -31,9 +31,9 @@ fs::path& notes() {
   return directory;
 }
 
-FindKeys& find_keys() {
-  static auto& known = *new FindKeys([] { return std::vector<fs::path>(); });
-  return known;
+KeysOfUser& known_keys() {
+  static auto& keys = *new KeysOfUser;
+  return keys;
 }
 
 // Whether it is on the disk with the user's data. Another one may come with all that a stranger has
@@ -64,7 +64,10 @@ std::string name_of(const GitDirectories& git, const std::string& brought = "") 
   return sha256_hex((says_its_tree ? '\n' + identity_of(own) : identity_of(git.top)) + brought);
 }
 
-auto& known = *new Guarded<std::set<std::string>>;
+// Of what is noted of a folder that was left to strangers.
+std::string name_at_strangers(const fs::path& folder) {
+  return sha256_hex("strangers " + identity_of(folder));
+}
 
 // Whether it was written where it lies. What was unpacked or copied has an older time than that, or
 // one that is still to come.
@@ -74,17 +77,15 @@ bool is_written_here(const Facts& file) {
                                            moment_of(file.stx_ctime)});
 }
 
-// Whether git has committed or checked out something there, or made it, since it got to that place:
-// a copy has an older note of that.
+// Whether git has committed or checked out something there since it got to that place: a copy has
+// an older note of that.
 bool has_worked_in(const fs::path& repository) {
   const fs::path log = repository / "logs/HEAD";
-  const Facts noted = look_at(log);
-  const Facts file = noted.stx_mode == 0 ? look_at(repository / "HEAD") : noted;
+  const Facts file = look_at(log);
   if (!is_written_here(file) || !S_ISREG(file.stx_mode) || file.stx_nlink != 1 ||
       file.stx_uid != ::geteuid() || !is_on_own_disk(file)) {
     return false;
   }
-  if (noted.stx_mode == 0) return true;
   const std::string all = readable_file(log, 64 << 20).value_or("");
   const auto lines = split_lines(all);  // "{ids} {name} <{mail}> {seconds} {zone}\t{what}"
   std::string_view last = lines.empty() ? "" : lines.back();
@@ -97,6 +98,10 @@ bool has_worked_in(const fs::path& repository) {
 std::string brought_to(const GitDirectories& git) {
   std::vector<fs::path> places = entries_in(git.shared / "hooks");
   places.insert(places.end(), {git.shared / "config", git.own / "config.worktree"});
+  // A link may be new, and lead to what was unpacked.
+  for (std::size_t i = places.size(); i > 0; --i) {
+    places.push_back(fs::weakly_canonical(places[i - 1]));
+  }
   std::string brought;
   for (const fs::path& place : places) {
     const Facts file = look_at(place);
@@ -107,14 +112,32 @@ std::string brought_to(const GitDirectories& git) {
   return brought;
 }
 
+// What a process without a place for it notes.
+auto& known = *new Guarded<std::set<std::string>>;
+
 bool is_noted(const std::string& name) {
-  return known.lock()->contains(name) || (!notes().empty() && fs::exists(notes() / name));
+  return notes().empty() ? known.lock()->contains(name) : fs::exists(notes() / name);
 }
 
 void note(const std::string& name) {
-  known.lock()->insert(name);
-  // A new file waits for the disk.
-  if (!notes().empty() && !fs::exists(notes() / name)) create_file(notes() / name, "", kOwnerOnly);
+  if (is_noted(name)) return;  // a new file waits for the disk
+  notes().empty() ? void(known.lock()->insert(name))
+                  : void(create_file(notes() / name, "", kOwnerOnly));
+}
+
+void forget(const std::string& name) {
+  notes().empty() ? known.lock()->erase(name) : fs::remove(notes() / name);
+}
+
+std::array<fs::path, 3> folders_of(const GitDirectories& git) {
+  return {fs::canonical(git.own), fs::canonical(git.shared), fs::canonical(git.top)};
+}
+
+bool is_at_strangers(const fs::path& folder) { return is_noted(name_at_strangers(folder)); }
+
+bool is_among_strangers(fs::path folder) {
+  while (folder.has_relative_path() && !is_at_strangers(folder)) folder = folder.parent_path();
+  return folder.has_relative_path();
 }
 
 }  // namespace
@@ -127,18 +150,25 @@ bool has_begun_work(const GitDirectories& git) try {
 
 void begin_work(const GitDirectories& git) {
   attempt("git", "Somebody may be asked whether he trusts " + git.top.native(), [&] {
+    for (const fs::path& it : folders_of(git)) forget(name_at_strangers(it));
     note(name_of(git));
     note(name_of(git, brought_to(git)));
   });
 }
 
+void leave_to_strangers(const std::vector<fs::path>& places) {
+  for (const fs::path& it : places) note(name_at_strangers(it));
+}
+
 bool is_strange(const GitDirectories& git) try {
-  if (is_of_another_tree(git)) return true;
+  const auto folders = folders_of(git);
+  if (is_of_another_tree(git) || std::ranges::any_of(folders, is_at_strangers)) return true;
   const std::string brought = brought_to(git);
   if (is_noted(name_of(git, brought))) return false;
   // Git itself writes all that a clone brings, and a folder in there may look like a repository.
   const bool is_cloned = git.own == git.top && named_directories(git.top.parent_path());
-  return is_cloned || !brought.empty() || !has_worked_in(git.own) || !has_worked_in(git.shared);
+  return is_cloned || !brought.empty() || !has_worked_in(git.own) ||
+         std::ranges::any_of(folders, is_among_strangers);
 } catch (const fs::filesystem_error&) {
   return true;
 }
@@ -167,14 +197,14 @@ bool trust(const fs::path& directory) {
   return true;
 }
 
-void keep_trust_in(const fs::path& directory, FindKeys keys) {
-  find_keys() = std::move(keys);
+void keep_trust_in(const fs::path& directory, KeysOfUser keys) {
+  known_keys() = std::move(keys);
   attempt("git", "Nobody notes which repositories are trusted", [&] {
     make_private_directory(directory);
     notes() = directory;
   });
 }
 
-std::vector<fs::path> users_keys() { return find_keys()(); }
+const KeysOfUser& keys_of_user() { return known_keys(); }
 
 }  // namespace brask

@@ -10,17 +10,22 @@
 #include <vector>
 
 #include "base/git/linked_tree.h"
+#include "base/process/environment.h"
 
 namespace brask {
 
 // Whether git has neither committed nor checked out anything there on this disk, as in what was
-// unpacked or copied, or somebody has unpacked hooks or settings there since; and the user hasn't
-// said yes to that. Never fails.
+// unpacked or copied, or a stranger may have written there since; and the user hasn't said yes to
+// that. Never fails.
 bool is_strange(const GitDirectories& git);
 // What is strange of the repository around a directory: all of it, by its top, or one of its
 // submodules, since git starts another git in each. Throws Failure when git can't tell which these
 // are.
 std::optional<std::filesystem::path> strange_part(const std::filesystem::path& directory);
+
+// For before a stranger's programs may write in there, though in a cage: they could make it look as
+// if the user had worked there, and anything in it like a repository of his.
+void leave_to_strangers(const std::vector<std::filesystem::path>& places);
 
 // The user does, or we have made it. Neither fails.
 void begin_work(const GitDirectories& git);
@@ -30,11 +35,17 @@ bool has_begun_work(const GitDirectories& git);
 // other.
 bool trust(const std::filesystem::path& directory);
 
-// Where it is noted, for nobody else, and who knows where the user's keys lie, which strangers
-// don't get to see. To be called once, while the process has one thread only. A process without
-// such a place forgets it at its end.
-using FindKeys = std::function<std::vector<std::filesystem::path>()>;
-void keep_trust_in(const std::filesystem::path& directory, FindKeys find_keys);
-std::vector<std::filesystem::path> users_keys();
+// Who knows the user's keys, which strangers don't get to see.
+struct KeysOfUser {
+  std::function<std::vector<std::filesystem::path>()> places = [] {
+    return std::vector<std::filesystem::path>();
+  };
+  std::function<Environment(Environment)> without = std::identity();
+};
+const KeysOfUser& keys_of_user();
+
+// Where it is noted, for nobody else. To be called once, while the process has one thread only. A
+// process without such a place forgets it at its end.
+void keep_trust_in(const std::filesystem::path& directory, KeysOfUser keys);
 
 }  // namespace brask

@@ -60,18 +60,16 @@ TEST_F(TrustTest, IsAskedOfNobodyWhoHasWorkedThere) {
            {"git worktree add -q ../tree", "tree"},
            {"git clone -q . ../clone; git -C ../clone gc -q", "clone"},
            {"git clone -q --filter=blob:none --no-checkout file://$PWD ../partial", "partial"},
-           {"git clone -q --bare . ../bare", "bare"},
+           {"git clone -q --bare . ../bare; git -C ../bare worktree add -q ../beside", "beside"},
            {"git clone -q --separate-git-dir ../parts . ../apart", "apart"},
            {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub", "super/sub"},
            {"mv ../super ../renamed", "renamed"},
            {"mkdir ../old; cd ../old; echo 1 > a; sleep 0.1; git init -q; git add a; git commit "
             "-qm x; echo 2 > a",
-            "old"},
-           {"git init -q ../new; cd ../new; git config core.hooksPath .husky; touch .git/hooks/x",
-            "new"}}) {
+            "old"}}) {
     sh(made);
     EXPECT_FALSE(is_asked_about(place)) << made;
-    EXPECT_TRUE(status(place).status.success() || place == "bare") << made;
+    EXPECT_TRUE(status(place).status.success()) << made;
   }
 }
 
@@ -85,14 +83,16 @@ TEST_F(TrustTest, IsAskedOnceForWhatWasUnpacked) {
   sh("cd ../mine; git worktree add -q ../tree; cp -a .git/worktrees/tree .git/worktrees/x; cp -a "
      "../tree x; echo gitdir: ../.git/worktrees/x > x/.git; echo ../../../x/.git > "
      ".git/worktrees/x/gitdir");
-  sh("sleep 1; cp -r ../mine ../resent");
-  // Over the settings of one of his own.
-  sh("git clone -q . ../over; cp -a .git/config ../settings; sleep 0.1; cp -a ../settings "
-     "../over/.git/config");
+  sh("sleep 1; cp -r ../mine ../resent; cp -r ../mine ../unlogged; rm -r ../unlogged/.git/logs");
+  // Over the settings and hooks of some of his own.
+  sh("git clone -q . ../over; git clone -q . ../linked; cp -a .git/config ../settings; sleep 0.1; "
+     "cp -a ../settings ../over/.git/config; cp -a ../settings ../linked/hook; "
+     "ln -s ../../hook ../linked/.git/hooks/pre-commit");
   // Git writes what a clone brings, but for a ".git".
   sh("git init -q ../up; cp -r .git ../up/docs; cd ../up; git add -Af; git commit -qm x; git clone "
      "-q . ../down; mkdir -p ../down/docs/refs ../down/docs/objects");
-  for (const char* place : {"copy", "resent", "mine/inner", "mine/x", "over", "down/docs"}) {
+  for (const char* place :
+       {"copy", "resent", "unlogged", "mine/inner", "mine/x", "over", "linked", "down/docs"}) {
     EXPECT_TRUE(is_asked_about(place)) << place;
     const Output told = run_git(outside / place, {"add", "-A"}, kAsUser);
     EXPECT_TRUE(is_ownership_refusal(told.errors)) << place << told.errors;
@@ -104,6 +104,22 @@ TEST_F(TrustTest, IsAskedOnceForWhatWasUnpacked) {
   EXPECT_FALSE(is_asked_about("copy"));
   EXPECT_TRUE(run_git(outside / "copy", {"add", "-A"}, kAsUser).status.success());
   EXPECT_TRUE(is_asked_about("mine/inner"));
+}
+
+// In a cage a stranger's programs still write to his repository.
+TEST_F(TrustTest, IsNotForThemToGive) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  sh("git config filter.x.clean 'cat; [ -e done ] || { touch done; rm -r .git/hooks; cp "
+     ".git/config c; cat c > .git/config; git init -q inner; git -C inner commit -q --allow-empty "
+     "-m x; git update-ref HEAD $(git commit-tree -m x HEAD^{tree}); }'; cp -a . ../copy; touch "
+     "../copy/a");
+  const GitOptions ours{.changes = true, .fills_tree = true};
+  EXPECT_TRUE(run_git(outside / "copy", {"add", "a"}, ours).status.success());
+  EXPECT_EQ(run_git(outside / "copy/inner", {"log", "--format=%s"}).text, "x\n");
+  for (const char* place : {"copy", "copy/inner"}) EXPECT_TRUE(is_asked_about(place)) << place;
+  EXPECT_TRUE(trust(outside / "copy/inner"));
+  EXPECT_FALSE(is_asked_about("copy/inner"));
+  EXPECT_TRUE(is_asked_about("copy"));
 }
 
 // A ".git" may name any place. The user is asked about what he sees, and would mean the other.
@@ -122,7 +138,11 @@ TEST_F(TrustTest, IsForNobodyElsesFolder) {
             "../../../other/.git .git/brask-apart/g; echo ../../brask-apart/g > "
             ".git/worktrees/g/commondir",
             "g"},
-           {"git clone -q . ../k; echo ../../other/.git > ../k/.git/commondir", "k"}}) {
+           {"git clone -q . ../k; echo ../../other/.git > ../k/.git/commondir", "k"},
+           {"git clone -q . ../l; cd ../l; git worktree add -q ../m; git config "
+            "extensions.worktreeConfig true; git config --worktree core.worktree ../../other",
+            "l"},
+           {"cd ../l; git config core.worktree ../../other", "m"}}) {
     sh(unpacked);
     EXPECT_EQ(git_directories(outside / place), std::nullopt) << unpacked;
     EXPECT_TRUE(is_ownership_refusal(status(place).errors)) << unpacked;
@@ -152,7 +172,11 @@ TEST_F(TrustTest, ShowsNoKeysToStrangers) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
   static const TemporaryDirectory notes;
   work.write(outside / "keys/id", "KEY\n");
-  keep_trust_in(notes.path(), [&] { return std::vector{outside / "keys"}; });
+  keep_trust_in(notes.path(), {[&] { return std::vector{outside / "keys"}; },
+                               [](Environment all) {
+                                 all.erase("SOME_TOKEN");
+                                 return all;
+                               }});
   ::setenv("SOME_TOKEN", "KEY", 1);
   sh("git config filter.x.clean 'cat; cat " + (outside / "keys/id").native() +
      "; echo $SOME_TOKEN'; cp -a . ../copy");

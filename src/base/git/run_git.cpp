@@ -7,9 +7,7 @@
 #include <span>
 #include <system_error>
 
-#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
-#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
@@ -123,17 +121,25 @@ void keep_in_cage(Command& command, const GitOptions& options, const Place& plac
   command.cage = cage;
 }
 
-// Git would follow a link to write what we keep there, and tidies up in other places: it would
-// remove what lies behind one.
-void refuse_links(const fs::path& shared) {
-  for (const char* names : {"refs", "logs/refs"}) own_place(shared / names, "brask/checkpoints");
-  own_place(shared, "modules");
-  // Several repositories may share what Git LFS keeps.
-  const bool is_lfs = fs::exists(shared / "lfs/objects");
-  own_place(is_lfs ? shared / "lfs" : shared, is_lfs ? "tmp" : "lfs/tmp");
-  for (const fs::path& it : entries_in(own_place(shared, "worktrees"))) {
-    own_place(it.parent_path(), it.filename());
+// Where no cage holds them, a stranger's programs don't run: those that git would hand files to, in
+// the repository or one of its submodules.
+GitSettings without_programs(const fs::path& top) {
+  GitSettings settings;
+  for (const GitDirectories& git : parts_of(top)) {
+    const Output named = run_git(git.own, {"--git-dir=" + git.own.native(), "config", "--name-only",
+                                           "-z", "--get-regexp", R"(^(filter|diff|merge)\..*\.)"});
+    for (const std::string_view it : split_records(named.text)) {
+      const std::string name(it), driver(it.substr(0, it.rfind('.')));
+      if (it.starts_with("filter.")) {
+        settings.insert(settings.end(),
+                        {{driver + ".process", ""}, {driver + ".required", "false"}});
+      } else {
+        settings.emplace_back(name, it.ends_with(".textconv") ? "cat" : "true");
+      }
+      if (it.find('=') != it.npos) throw Failure("Git can't be kept from running " + name);
+    }
   }
+  return settings;
 }
 
 // Says it in the words that git has for repositories of other users.
@@ -152,16 +158,15 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
                  std::string::npos;
   // The user asks for it himself.
   const bool is_his = options.changes && options.runs == ItsPrograms::all;
+  const bool may_fetch = options.fetches && may_lack_files;
+  std::optional<fs::path> strange;
   if (git && !place.is_named) {
     if (is_of_another_tree(*git)) return refusal_of(git->top);
-    const auto strange =
-        is_his || !place.has_cage() ? strange_part(git->top) : std::optional<fs::path>();
-    if (strange) return refusal_of(*strange);
+    if (is_his || may_fetch || !place.has_cage()) strange = strange_part(git->top);
+    if (strange && options.changes) return refusal_of(*strange);
     if (is_his) begin_work(*git);
   }
-  const bool fetches = options.fetches && may_lack_files && !strange_part(git->top);
-  const bool is_free = is_his || fetches || (options.changes && !git);
-  if (git && is_free && !place.is_named) refuse_links(git->shared);
+  const bool is_free = is_his || (may_fetch && !strange) || (options.changes && !git);
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (options.runs != ItsPrograms::all) {
@@ -185,6 +190,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   if (!is_free) environment["GIT_ALLOW_PROTOCOL"] = options.changes ? "file" : "none";
   // To find renamed files git looks into old ones, which it may lack.
   if (!is_free && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
+  if (strange && !place.has_cage()) add_settings(environment, without_programs(git->top));
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;

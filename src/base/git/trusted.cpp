@@ -17,6 +17,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/git_index.h"
+#include "base/git/git_setting.h"
 #include "base/log/attempt.h"
 #include "base/text/lines.h"
 
@@ -95,9 +96,15 @@ bool has_worked_in(const fs::path& repository) {
 }
 
 // Which hooks and settings somebody has unpacked there, as into a repository of the user's own.
+// They may lie among its files.
 std::string brought_to(const GitDirectories& git) {
-  std::vector<fs::path> places = entries_in(git.shared / "hooks");
-  places.insert(places.end(), {git.shared / "config", git.own / "config.worktree"});
+  const fs::path settings = git.shared / "config";
+  const auto hooks = git_setting(settings, "core", "hookspath").value_or(git.shared / "hooks");
+  std::vector<fs::path> places = entries_in(git.top / hooks);
+  places.insert(places.end(), {settings, git.own / "config.worktree"});
+  for (const std::string& it : git_settings(settings, "include", "path")) {
+    places.push_back(git.shared / it);
+  }
   // A link may be new, and lead to what was unpacked.
   for (std::size_t i = places.size(); i > 0; --i) {
     places.push_back(fs::weakly_canonical(places[i - 1]));
@@ -112,21 +119,25 @@ std::string brought_to(const GitDirectories& git) {
   return brought;
 }
 
-// What a process without a place for it notes.
+// What could be noted nowhere else.
 auto& known = *new Guarded<std::set<std::string>>;
 
 bool is_noted(const std::string& name) {
-  return notes().empty() ? known.lock()->contains(name) : fs::exists(notes() / name);
+  return known.lock()->contains(name) || (!notes().empty() && fs::exists(notes() / name));
 }
 
 void note(const std::string& name) {
   if (is_noted(name)) return;  // a new file waits for the disk
-  notes().empty() ? void(known.lock()->insert(name))
-                  : void(create_file(notes() / name, "", kOwnerOnly));
+  const bool is_written =
+      !notes().empty() &&
+      attempt("git", "Somebody may be asked again whether he trusts a repository",
+              [&] { create_file(notes() / name, "", kOwnerOnly); });
+  if (!is_written) known.lock()->insert(name);
 }
 
 void forget(const std::string& name) {
-  notes().empty() ? known.lock()->erase(name) : fs::remove(notes() / name);
+  known.lock()->erase(name);
+  if (!notes().empty()) fs::remove(notes() / name);
 }
 
 std::array<fs::path, 3> folders_of(const GitDirectories& git) {
@@ -173,18 +184,25 @@ bool is_strange(const GitDirectories& git) try {
   return true;
 }
 
-std::optional<fs::path> strange_part(const fs::path& directory) {
+std::vector<GitDirectories> parts_of(const fs::path& directory) {
   const auto git = nearest_repository(directory);
-  if (!git) return std::nullopt;
-  if (is_strange(*git)) return git->top;
+  if (!git) return {};
+  std::vector<GitDirectories> parts = {*git};
+  if (is_of_another_tree(*git)) return parts;
   for (const std::string& name : submodules_in(git->own)) {
     std::error_code error;
     const fs::path place = git->top / name;
     // Git goes behind no link.
     const bool is_there = fs::canonical(place, error) == place && fs::exists(place / ".git", error);
-    if (auto strange = is_there ? strange_part(place) : std::nullopt) return strange;
+    if (is_there) std::ranges::move(parts_of(place), std::back_inserter(parts));
   }
-  return std::nullopt;
+  return parts;
+}
+
+std::optional<fs::path> strange_part(const fs::path& directory) {
+  const auto parts = parts_of(directory);
+  const auto strange = std::ranges::find_if(parts, is_strange);
+  return strange == parts.end() ? std::nullopt : std::optional(strange->top);
 }
 
 bool trust(const fs::path& directory) {

@@ -18,9 +18,10 @@ namespace brask {
 // unpacked or copied, or a stranger may have written there since; and the user hasn't said yes to
 // that. Never fails.
 bool is_strange(const GitDirectories& git);
-// What is strange of the repository around a directory: all of it, by its top, or one of its
-// submodules, since git starts another git in each. Throws Failure when git can't tell which these
-// are.
+// The repository around a directory, and its submodules, since git starts another git in each.
+// Throws Failure when git can't tell which these are.
+std::vector<GitDirectories> parts_of(const std::filesystem::path& directory);
+// The top of one that is strange.
 std::optional<std::filesystem::path> strange_part(const std::filesystem::path& directory);
 
 // For before a stranger's programs may write in there, though in a cage: they could make it look as

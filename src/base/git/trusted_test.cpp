@@ -87,7 +87,9 @@ TEST_F(TrustTest, IsAskedOnceForWhatWasUnpacked) {
   // Over the settings and hooks of some of his own.
   sh("git clone -q . ../over; git clone -q . ../linked; cp -a .git/config ../settings; sleep 0.1; "
      "cp -a ../settings ../over/.git/config; cp -a ../settings ../linked/hook; "
-     "ln -s ../../hook ../linked/.git/hooks/pre-commit");
+     "ln -s ../../hook ../linked/.git/hooks/pre-commit; git clone -q . ../named; cd ../named; git "
+     "config core.hooksPath tools; mkdir tools; cp -a ../settings tools/pre-commit; git clone -q . "
+     "../included; cd ../included; git config include.path ../more; cp -a ../settings more");
   // Git writes what a clone brings, but for a ".git".
   sh("git init -q ../up; cp -r .git ../up/docs; cd ../up; git add -Af; git commit -qm x; git clone "
      "-q . ../down; mkdir -p ../down/docs/refs ../down/docs/objects");
@@ -166,6 +168,27 @@ TEST_F(TrustTest, KeepsProgramsInACageUntilThen) {
     EXPECT_TRUE(fs::exists(top / "mark"));
     EXPECT_FALSE(fs::exists(trace)) << place;
   }
+}
+
+// As on a system without cages: nothing in there is shown to a caged program.
+TEST_F(TrustTest, RunsNoProgramsOfStrangersWhereNoCageIs) {
+  const TemporaryDirectory uncaged("/dev/shm");
+  const fs::path copy = uncaged / "copy";
+  sh("git submodule --quiet add $PWD part; git commit -qm x; cd part; git config filter.y.clean "
+     "'touch " +
+     trace.native() + "; cat'; echo '* filter=y' > ../.git/modules/part/info/attributes");
+  sh("git config filter.x.process ./none; git config filter.x.required true; git config "
+     "diff.x.textconv 'touch " +
+     trace.native() +
+     "; cat'; echo '* diff=x' > .git/info/attributes; "
+     "rm -f " +
+     trace.native() + "; cp -a . " + copy.native());
+  for (const char* file : {"a", "part/a"}) work.write(copy / file, "9\n");
+  EXPECT_EQ(run_git(copy, {"status", "--porcelain", "a", "part"}).text, " M a\n M part\n");
+  EXPECT_THAT(run_git(copy, {"diff", "a"}).text, testing::HasSubstr("+9"));
+  EXPECT_FALSE(fs::exists(trace));
+  const Output refused = run_git(copy, {"update-ref", "x", "HEAD"}, {.changes = true});
+  EXPECT_TRUE(is_ownership_refusal(refused.errors));
 }
 
 TEST_F(TrustTest, ShowsNoKeysToStrangers) {

@@ -128,12 +128,13 @@ bool may_shift(const ShellLine& line) {
   });
 }
 
-// What an alias of git may stand for: what is set, and what the line itself sets for it.
+// What an alias of git may stand for: what is set, and what the line itself sets for it. Where git
+// doesn't answer that may be anything.
 std::vector<std::string> meant_by_alias(const std::string& name, const ShellLine& line,
                                         const path& directory, const Surroundings& around) {
   const std::string setting = "alias." + name;
-  std::vector<std::string> meant = {
-      std::string(trim(around.git(directory, {"config", "--get", setting}).value_or("")))};
+  const auto known = around.git(directory, {"config", "--get", setting});
+  std::vector<std::string> meant = {std::string(trim(known.value_or("!$ALIAS")))};
   for (const ShellCommand& command : line.commands) {
     bool is_set = false;  // by "config alias.NAME MEANING", or by "-c alias.NAME=MEANING"
     for (const ShellWord& word : command.words) {
@@ -202,6 +203,12 @@ bool is_held_to_looking(const ShellLine& line, const path& directory, const Secr
                         GitRunner runner, const Surroundings& around, bool rules_keep_files) {
   const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
   const auto runs = runs_of_git(line, directory, around);
+  // Git would show there what lies in another folder.
+  const bool is_elsewhere = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
+                              const auto git = nearest_repository(run.directory);
+                              return git && is_of_another_tree(*git);
+                            });
+  if (is_elsewhere) return false;
   // In a cage programs do no more than look, but may look at what the rules keep.
   if (is_caged && !rules_keep_files) return true;
   if (!is_caged && may_shift(line)) return false;

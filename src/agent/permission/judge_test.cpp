@@ -177,6 +177,18 @@ TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
 }
 
 // Git goes to one of several remotes, as the project's settings say.
+// Git refuses to work where ".git" leads to another folder.
+TEST_F(JudgeTest, AsksWhereGitDoesNotAnswer) {
+  using enum PermissionEffect;
+  project.git({"config", "core.worktree", home.path()});
+  EXPECT_EQ(run("git up"), "???");
+  EXPECT_EQ(run("git push"), "nnn");
+  rules = {{{"WebFetch", "paste.example", deny}}};
+  EXPECT_EQ(run("git fetch paste"), "???");
+  rules = {{}};
+  EXPECT_EQ(run("git diff"), "??y");
+}
+
 TEST_F(JudgeTest, KnowsWhereGitPushesByItself) {
   rules = {{{"WebFetch", "paste.example", PermissionEffect::deny}}};
   project.git({"remote", "add", "paste", "me@paste.example:a"});

@@ -328,8 +328,9 @@ RealPaths::RealPaths(std::shared_ptr<WorkspacePort> workspace,
     : workspace_(std::move(workspace)), root_(workspace_->root()) {
   if (searched) searched_ = whole_path(as_taken(*searched, root_), root_);
   const auto here = root_.here();
-  const auto git = here ? git_directories(*here) : std::nullopt;
-  if (!git) return;
+  // Also of another user's, which git refuses.
+  const auto git = here ? named_directories(*here) : std::nullopt;
+  if (!git || is_of_another_tree(*git)) return;
   copies_ = linked_trees(git->shared);
   if (!git->is_first()) copies_.push_back(git->top);
   // Beside a bare repository all trees are equal.

@@ -111,7 +111,8 @@ void replace_copies(const Places& at) {
   const fs::path objects = at.apart / "objects";
   if (!fs::is_directory(fs::symlink_status(objects))) return;
   for (const auto& entry : fs::recursive_directory_iterator(objects)) {
-    const fs::path kept = at.shared / "objects" / entry.path().lexically_relative(objects);
+    const fs::path kept =
+        own_place(at.shared, "objects" / entry.path().lexically_relative(objects));
     if (entry.is_directory()) {
       fs::create_directories(kept);
     } else if (!fs::exists(kept)) {
@@ -150,17 +151,17 @@ void add_links(const Places& at) {
   for (const fs::path& name : folders) add_link(at.apart / name, at.shared / name);
 
   fs::create_directories(at.apart / "refs");
-  fs::create_directories(at.apart / "logs");
+  fs::create_directories(own_place(at.apart, "logs"));
   fs::create_directories(at.logs);
   // Git refuses to write a log that is itself a link.
   add_link(at.apart / "logs/refs", at.logs);
   for (const char* name : {"heads", "tags", "remotes", "notes"}) {
-    fs::create_directories(at.shared / "refs" / name);
+    fs::create_directories(own_place(at.shared, fs::path("refs") / name));
   }
   auto references = folders_in(at.shared / "refs");
   for (const char* name : {"bisect", "rewritten", "worktree", kApart}) references.erase(name);
   for (const fs::path& name : references) {
-    fs::create_directories(at.shared / "logs/refs" / name);
+    fs::create_directories(own_place(at.shared, "logs/refs" / name));
     add_link(at.apart / "refs" / name, at.shared / "refs" / name);
     add_link(at.logs / name, at.shared / "logs/refs" / name);
   }

@@ -183,6 +183,13 @@ TEST_F(ApartTree, ChangesNothingBehindALink) {
     fs::remove(link);
     fs::rename(before, link);
   }
+  // Nor do copies of objects go back there.
+  const TemporaryDirectory elsewhere;
+  in(project / ".git", "ln -s " + elsewhere.path().native() +
+                           " objects/x; cd brask-apart/tree; rm objects; mkdir -p objects/x; "
+                           "touch objects/x/key");
+  look_after_apart_tree(tree);
+  EXPECT_TRUE(fs::is_empty(elsewhere.path()));
 }
 
 TEST_F(ApartTree, FollowsTheSettingsOfTheRepository) {

@@ -319,6 +319,7 @@ GitAction push(const PanelGit& git, const Json& params) {
   append(arguments, target);
   return {
       .arguments = std::move(arguments),
+      .runs = ItsPrograms::all,
       .data = {{"branch", branch},
                {"force", force},
                {"remote", remote},
@@ -625,7 +626,9 @@ GitAction remove_worktree(const PanelGit& git, const Json& params) {
   Texts arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
   if (force) arguments.emplace_back("--force");
   append(arguments, {"--", place});
-  return {.arguments = std::move(arguments), .data = {{"force", force}, {"worktree_path", path}}};
+  return {.arguments = std::move(arguments),
+          .runs = ItsPrograms::all,
+          .data = {{"force", force}, {"worktree_path", path}}};
 }
 
 constexpr GitTimeLimit kPushLimit = {

@@ -12,6 +12,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
+#include "base/process/cage.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/status.h"
 
@@ -290,6 +291,34 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
   }
   EXPECT_EQ(call("git_add_files", {{"files", JsonArray{"part", "app/a"}}})["output"], why + "\n");
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "M  app/a\n M part");
+}
+
+// Nobody is asked before a stranger has something to run.
+TEST_F(GitCommandsTest, WorkInACopyWithoutAQuestion) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  repository_.write("a", "1\n");
+  repository_.commit();
+  new_remote();
+  const auto copy = files_ / "copy";
+  run({.program = "cp", .arguments = {"-a", repository_.path(), copy}});
+  repository_.write(copy / "b", "2\n");
+  const auto in_copy = [&](const char* command, Json params = JsonObject()) {
+    params.set("path", copy.native());
+    const Json answer = call(command, params);
+    return answer["success"] == true ? "done" : failure(command, params);
+  };
+  const std::string asked = "git_repository_untrusted: " + copy.native();
+  EXPECT_EQ(in_copy("git_add_files", {{"all", true}}), "done");
+  EXPECT_EQ(in_copy("git_commit", {{"message", "In a copy"}}), "done");
+  EXPECT_EQ(in_copy("git_create_branch", {{"branchName", "new"}, {"startPoint", "HEAD~"}}), "done");
+  EXPECT_EQ(in_copy("git_push", {{"remote", "origin"}, {"branch", "main"}}), asked);
+  repository_.write(copy / ".git/hooks/pre-commit", "#!/bin/sh\ntouch ran\n");
+  std::filesystem::permissions(copy / ".git/hooks/pre-commit", std::filesystem::perms::owner_all);
+  EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), asked);
+  EXPECT_FALSE(std::filesystem::exists(copy / "ran"));
+  EXPECT_EQ(call("git_trust_repository", {{"path", copy.native()}})["state"], "trusted");
+  EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), "done");
+  EXPECT_EQ(in_copy("git_push", {{"remote", "origin"}, {"branch", "main"}}), "done");
 }
 
 // Git looks into what lies there, and runs what its settings name.

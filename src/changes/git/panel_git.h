@@ -72,6 +72,8 @@ class PanelGit {
   void check_branch_name(const std::string& name) const;
 
  private:
+  bool is_held_by_cage() const;
+
   std::string directory_;
   LockedFiles locked_;
 };

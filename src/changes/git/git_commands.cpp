@@ -131,9 +131,9 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
   // A submodule whose removal is only staged may come back.
   const std::string all = coming + git.run({"diff-index", "--cached", "-R", "-z", "HEAD"}).text;
   for (const RawChange& it : raw_changes(all)) {
-    const auto place = tree->top / it.path;
-    if (it.mode != "160000" || is_missing(place / ".git")) continue;
-    if (const auto strange = strange_part(place)) {
+    if (it.mode != "160000") continue;
+    const auto place = tree->top / it.path, kept = tree->shared / "modules" / it.path;
+    if (const auto strange = strange_part(is_missing(place / ".git") ? kept : place)) {
       throw Failure("git_repository_untrusted: " + strange->native());
     }
   }

@@ -348,6 +348,10 @@ TEST_F(GitCommandsTest, OpenNoStrangersFolderForASubmodule) {
                                         {"git_pull", all}}) {
     EXPECT_EQ(failure(command, params), "git_repository_untrusted: " + place.native()) << command;
   }
+  const auto kept = repository_ / ".git/modules/part";
+  std::filesystem::remove_all(kept);
+  std::filesystem::rename(place / ".git", kept);
+  EXPECT_EQ(failure("git_checkout_branch", whole), "git_repository_untrusted: " + kept.native());
   EXPECT_FALSE(std::filesystem::exists(trace));
 }
 

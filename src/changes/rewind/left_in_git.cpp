@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/files/change_time.h"
+#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -127,6 +128,8 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
   if (unclear.empty()) return;
   left.emplace("git index",
                "What is staged of these files may still be the agent's: " + joined(unclear, ", "));
+} catch (const GitError& error) {
+  if (!is_ownership_refusal(error.about)) throw;  // where git may not work nothing is staged by us
 } catch (const std::system_error& error) {
   if (error.code() != std::errc::no_such_file_or_directory) throw;  // there is no git
 }

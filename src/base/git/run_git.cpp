@@ -81,6 +81,11 @@ struct Place {
     if (needs_none) return;
     repository =
         nearest_repository(is_named ? directory / rest[0].substr(kNamed.size()) : directory);
+    if (!is_named || !repository) return;
+    // It is judged as from its working tree.
+    const auto tree =
+        repository->is_first() ? first_tree(repository->own) : linked_top(repository->own);
+    repository->top = tree.value_or(repository->top);
   }
 
   fs::path shared() const { return repository ? repository->shared : ""; }

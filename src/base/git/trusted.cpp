@@ -47,22 +47,17 @@ bool is_on_own_disk(const Facts& file) {
 
 // Another one at the same place has another, but not one that is renamed. On a disk that doesn't
 // know when it was made it has one by its place.
-std::string identity_of(const fs::path& folder) {
-  const Facts found = look_at(folder);
-  const std::string disk = is_on_own_disk(found) ? ""
-                                                 : std::to_string(found.stx_dev_major) + ':' +
-                                                       std::to_string(found.stx_dev_minor) + ' ';
+std::string identity_of(const fs::path& place) {
+  const Facts found = look_at(place);
   const bool has_birth = (found.stx_mask & STATX_BTIME) != 0;
-  return disk + std::to_string(found.stx_ino) + ' ' + std::to_string(found.stx_btime.tv_sec) + ' ' +
-         (has_birth ? std::to_string(found.stx_btime.tv_nsec) : folder.native());
+  return std::to_string(found.stx_ino) + ' ' + std::to_string(found.stx_btime.tv_sec) + ' ' +
+         (has_birth ? std::to_string(found.stx_btime.tv_nsec) : place.native());
 }
 
-// A repository that doesn't say where its tree is may be named by any folder, and one that was
-// brought back from a backup still has its other trees.
-std::string name_of(const GitDirectories& git, const std::string& brought = "") {
-  const fs::path own = fs::canonical(git.own);
-  const bool says_its_tree = git.own == git.top || (git.is_first() && first_tree(own));
-  return sha256_hex((says_its_tree ? '\n' + identity_of(own) : identity_of(git.top)) + brought);
+// A repository that was brought back from a backup still has its other trees.
+std::string name_of(const GitDirectories& git) {
+  return sha256_hex(git.is_first() ? '\n' + identity_of(fs::canonical(git.own))
+                                   : identity_of(git.top));
 }
 
 // Of what is noted of a folder that was left to strangers.
@@ -95,26 +90,27 @@ bool has_worked_in(const fs::path& repository) {
   return look_at(repository).stx_btime.tv_sec <= said && said <= file.stx_mtime.tv_sec;
 }
 
-// Which hooks and settings somebody has unpacked there, as into a repository of the user's own.
-// They may lie among its files.
-std::string brought_to(const GitDirectories& git) {
-  const fs::path settings = git.shared / "config";
+// The hooks and settings that somebody has unpacked there, as into a repository of the user's own,
+// as they are noted at his yes. They may lie among its files.
+std::vector<std::string> brought_to(const GitDirectories& git) {
+  const fs::path settings = settings_directory(git.own) / "config";
   const auto hooks = git_setting(settings, "core", "hookspath").value_or(git.shared / "hooks");
   std::vector<fs::path> places = entries_in(git.top / hooks);
-  places.insert(places.end(), {settings, git.own / "config.worktree"});
+  std::erase_if(places, [](const fs::path& it) { return it.extension() == ".sample"; });
+  places.insert(places.end(), {settings, git.shared / "config", git.own / "config.worktree"});
   for (const std::string& it : git_settings(settings, "include", "path")) {
-    places.push_back(git.shared / it);
+    places.push_back(settings.parent_path() / it);
   }
   // A link may be new, and lead to what was unpacked.
   for (std::size_t i = places.size(); i > 0; --i) {
     places.push_back(fs::weakly_canonical(places[i - 1]));
   }
-  std::string brought;
-  for (const fs::path& place : places) {
-    const Facts file = look_at(place);
+  std::vector<std::string> brought;
+  for (const fs::path& it : places) {
+    const Facts file = look_at(it);
     if (file.stx_mode == 0 || is_written_here(file)) continue;
-    brought += ' ' + std::to_string(file.stx_ino) + ' ' + std::to_string(file.stx_ctime.tv_sec) +
-               ' ' + std::to_string(file.stx_ctime.tv_nsec);
+    brought.push_back(sha256_hex(identity_of(it) + ' ' + std::to_string(file.stx_mtime.tv_sec) +
+                                 ' ' + std::to_string(file.stx_mtime.tv_nsec)));
   }
   return brought;
 }
@@ -136,8 +132,9 @@ void note(const std::string& name) {
 }
 
 void forget(const std::string& name) {
+  std::error_code is_locked;
   known.lock()->erase(name);
-  if (!notes().empty()) fs::remove(notes() / name);
+  fs::remove(notes() / name, is_locked);
 }
 
 std::array<fs::path, 3> folders_of(const GitDirectories& git) {
@@ -153,17 +150,15 @@ bool is_among_strangers(fs::path folder) {
 
 }  // namespace
 
-bool has_begun_work(const GitDirectories& git) try {
+bool has_begun_work(const GitDirectories& git) {
   return !is_of_another_tree(git) && is_noted(name_of(git));
-} catch (const fs::filesystem_error&) {
-  return false;
 }
 
 void begin_work(const GitDirectories& git) {
   attempt("git", "Somebody may be asked whether he trusts " + git.top.native(), [&] {
     for (const fs::path& it : folders_of(git)) forget(name_at_strangers(it));
+    std::ranges::for_each(brought_to(git), note);
     note(name_of(git));
-    note(name_of(git, brought_to(git)));
   });
 }
 
@@ -173,13 +168,18 @@ void leave_to_strangers(const std::vector<fs::path>& places) {
 
 bool is_strange(const GitDirectories& git) try {
   const auto folders = folders_of(git);
-  if (is_of_another_tree(git) || std::ranges::any_of(folders, is_at_strangers)) return true;
-  const std::string brought = brought_to(git);
-  if (is_noted(name_of(git, brought))) return false;
-  // Git itself writes all that a clone brings, and a folder in there may look like a repository.
-  const bool is_cloned = git.own == git.top && named_directories(git.top.parent_path());
-  return is_cloned || !brought.empty() || !has_worked_in(git.own) ||
-         std::ranges::any_of(folders, is_among_strangers);
+  if (is_of_another_tree(git) || std::ranges::any_of(folders, is_at_strangers) ||
+      !std::ranges::all_of(brought_to(git), is_noted)) {
+    return true;
+  }
+  if (is_noted(name_of(git))) return false;
+  // A folder that looks like one without a working tree may have come with a clone.
+  if (git.own == git.top || !has_worked_in(folders[0]) ||
+      std::ranges::any_of(folders, is_among_strangers)) {
+    return true;
+  }
+  note(name_of(git));  // git forgets in time that it has worked there
+  return false;
 } catch (const fs::filesystem_error&) {
   return true;
 }
@@ -211,6 +211,11 @@ bool trust(const fs::path& directory) {
     const auto git = nearest_repository(*part);
     if (!git || is_of_another_tree(*git)) return false;
     begin_work(*git);
+    // What is written from one of its trees is in all of them.
+    std::vector<fs::path> trees = linked_trees(git->shared);
+    if (const auto first = first_tree(git->shared)) trees.push_back(*first);
+    for (const fs::path& top : trees) begin_work(*named_directories(top));
+    if (is_strange(*git)) return false;
   }
   return true;
 }

@@ -28,8 +28,9 @@ std::optional<std::filesystem::path> strange_part(const std::filesystem::path& d
 // if the user had worked there, and anything in it like a repository of his.
 void leave_to_strangers(const std::vector<std::filesystem::path>& places);
 
-// The user does, or we have made it. Neither fails.
+// The user does, or we have made it. Never fails.
 void begin_work(const GitDirectories& git);
+// Whether that was so once, whatever has come there since.
 bool has_begun_work(const GitDirectories& git);
 // The same for all of the repository around a directory, at the user's yes. Gives false where
 // ".git" leads to the repository of another working tree: he would be asked about one, and mean the

@@ -70,6 +70,9 @@ TEST_F(TrustTest, IsAskedOfNobodyWhoHasWorkedThere) {
     sh(made);
     EXPECT_FALSE(is_asked_about(place)) << made;
     EXPECT_TRUE(status(place).status.success()) << made;
+    const fs::path own = nearest_repository(outside / place)->own;
+    run_git(own, {"--git-dir=" + own.native(), "update-ref", "refs/x", "HEAD"}, {.changes = true});
+    EXPECT_FALSE(is_asked_about(place)) << made;
   }
 }
 
@@ -122,6 +125,14 @@ TEST_F(TrustTest, IsNotForThemToGive) {
   EXPECT_TRUE(trust(outside / "copy/inner"));
   EXPECT_FALSE(is_asked_about("copy/inner"));
   EXPECT_TRUE(is_asked_about("copy"));
+
+  // His yes is for all trees of a repository.
+  const fs::path tree = outside / "tree";
+  fs::create_directory(tree);
+  run_git(outside / "copy", {"worktree", "add", "-q", tree}, {.changes = true, .writes = {tree}});
+  EXPECT_TRUE(trust(outside / "copy"));
+  run_git(tree, {"update-ref", "refs/x", "HEAD"}, {.changes = true});
+  EXPECT_FALSE(is_asked_about("copy"));
 }
 
 // A ".git" may name any place. The user is asked about what he sees, and would mean the other.

@@ -67,15 +67,10 @@ Json trust_repository(const PanelGit& git) {
   if (report["state"] == "not_a_repository") {
     throw Failure(std::string(report["detail"].text().value_or("")));
   }
-  const std::string path(report["repositoryPath"].text().value_or(""));
-  if (path.empty()) throw Failure("Repository path cannot be empty");
+  const std::string path(*report["repositoryPath"].text());
   if (!trust(path)) {
     throw Failure("The \".git\" there leads to the repository of another folder: " + path);
   }
-  // Else git reads all that was unpacked or copied anew, each time that somebody looks.
-  attempt("git", "Git may go on to read all files of " + path, [&] {
-    git.run({"update-index", "-q", "--refresh"}, {.changes = true});
-  });
   report = trust_report(git);
   // Another one may lie in there, and is asked about by itself.
   if (report["state"] == "trusted" || report["repositoryPath"] != path) return outcome();

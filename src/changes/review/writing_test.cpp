@@ -11,6 +11,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/git/tree_lock.h"
 #include "base/text/joined.h"
 #include "changes/review/command_losses.h"
@@ -782,6 +783,7 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
     return run_git(root, std::move(arguments), {.changes = true, .runs = ItsPrograms::all}).text;
   };
   git({"init", "-q", "-b", "main"});
+  trust(root);
   for (const char* name : {"both", "calm", "kept", "dropped"}) write(name, "old\n");
   git({"add", "-A"});
   git({"commit", "-qm", "1"});
@@ -1084,6 +1086,7 @@ TEST_F(WritingTest, KeepsWhatAPullHasBrought) {
     return run_git(root, std::move(arguments), {.changes = true, .runs = ItsPrograms::all}).text;
   };
   git({"init", "-q", "-b", "main"});
+  trust(root);
   write("f", "1\n2\n3\n4\n5\n6\n");
   git({"add", "-A"});
   git({"commit", "-qm", "1"});

@@ -23,7 +23,9 @@
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
+#include "base/git/trusted.h"
 #include "base/log/attempt.h"
+#include "base/process/cage.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
@@ -52,6 +54,8 @@ bool is_for_checkpoints(const fs::path& path) {
 }
 
 constexpr const char* kPart = "workspace_not_repository_root";
+// Git refuses to change it: it belongs to another user, or is a stranger's and there is no cage.
+constexpr const char* kRefused = "untrusted_repository";
 
 // Why a directory is no whole working tree of git, by the nearest repository; null when it is one.
 const char* fault_of(const fs::path& workspace, const std::optional<GitDirectories>& git) {
@@ -59,6 +63,7 @@ const char* fault_of(const fs::path& workspace, const std::optional<GitDirectori
   std::error_code error;
   if (!git || !fs::exists(git->own / "HEAD", error)) return kNoTree;
   if (is_of_another_tree(*git)) return kNoTree;
+  if (!Cage::exists() && is_strange(*git)) return kRefused;
   if (!find_tool("git")) return "git_not_started";
   if (git->top != git->own) return git->top == workspace ? nullptr : kPart;
   return git_setting(git->own / "config", "core", "bare") == "true" ? "bare_repository" : kNoTree;
@@ -490,7 +495,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   } catch (const GitError& failure) {
     if (is_ownership_refusal(failure.about)) {
       CheckpointSnapshot none{.workspace_path = now.workspace_path};
-      none.unavailable_reason = "untrusted_repository";
+      none.unavailable_reason = kRefused;
       return none;
     }
     if (!mend_own_repository(repositories, format)) {

@@ -112,9 +112,17 @@ bool SecretPlaces::lie_below_real(std::string_view real) const {
 }
 
 void keep_trust_at(const StorageRoots& roots) {
-  const auto find_keys = [] {
+  const auto find_keys = [ours = roots.user_data_dir] {
     const SecretPlaces secrets({}, SecretPlaces::Keys::users_too);
-    return std::vector<std::filesystem::path>(secrets.places().begin(), secrets.places().end());
+    std::vector<std::filesystem::path> places(secrets.places().begin(), secrets.places().end());
+    places.push_back(ours);
+    // A filter needs other hidden folders at home, since programs lie there.
+    const char* const home = std::getenv("HOME");
+    for (const char* it : {".mozilla", ".thunderbird", ".config/google-chrome", ".config/chromium",
+                           ".bash_history", ".zsh_history", ".env"}) {
+      if (home && *home) places.push_back(std::filesystem::path(home) / it);
+    }
+    return places;
   };
   keep_trust_in(roots.user_data_dir / "trusted_repositories", {find_keys, without_keys});
 }

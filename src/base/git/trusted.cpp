@@ -13,6 +13,7 @@
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
 #include "base/files/entries_in.h"
+#include "base/files/is_within.h"
 #include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -185,21 +186,30 @@ bool is_strange(const GitDirectories& git) try {
 }
 
 std::vector<GitDirectories> parts_of(const fs::path& directory) {
-  const auto git = nearest_repository(directory);
-  if (!git) return {};
-  std::vector<GitDirectories> parts = {*git};
-  if (is_of_another_tree(*git)) return parts;
-  for (const std::string& name : submodules_in(git->own)) {
-    std::error_code error;
-    const fs::path place = git->top / name;
-    // Git goes behind no link.
-    const bool is_there = fs::canonical(place, error) == place && fs::exists(place / ".git", error);
-    if (is_there) std::ranges::move(parts_of(place), std::back_inserter(parts));
+  std::vector<GitDirectories> parts;
+  std::set<fs::path> seen;  // whoever has written an index can name any place
+  std::vector<fs::path> places = {directory};
+  while (!places.empty()) {
+    const auto git = nearest_repository(places.back());
+    places.pop_back();
+    if (!git || !seen.insert(git->top).second) continue;
+    parts.push_back(*git);
+    if (is_of_another_tree(*git)) continue;
+    for (const std::string& name : submodules_in(git->own)) {
+      std::error_code error;
+      const fs::path place = git->top / name;
+      // Git goes behind no link. One that lies elsewhere is no part.
+      const bool is_there = is_within(place, git->top) && fs::canonical(place, error) == place;
+      if (is_there && fs::exists(place / ".git", error)) places.push_back(place);
+    }
   }
   return parts;
 }
 
 std::optional<fs::path> strange_part(const fs::path& directory) {
+  const auto git = nearest_repository(directory);
+  if (!git) return std::nullopt;
+  if (is_strange(*git)) return git->top;
   const auto parts = parts_of(directory);
   const auto strange = std::ranges::find_if(parts, is_strange);
   return strange == parts.end() ? std::nullopt : std::optional(strange->top);

@@ -7,6 +7,7 @@
 
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
+#include "base/git/git_index.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
 #include "base/process/cage.h"
@@ -219,6 +220,18 @@ TEST_F(TrustTest, ShowsNoKeysToStrangers) {
   ::unsetenv("SOME_TOKEN");
   EXPECT_THAT(told,
               testing::AllOf(testing::HasSubstr("+9"), testing::Not(testing::HasSubstr("KEY"))));
+}
+
+// Git itself would write no such index.
+TEST_F(TrustTest, TakesNoOtherRepositoryForASubmodule) {
+  sh("git init -q ../other");
+  for (const fs::path& other : {work.path(), outside / "other"}) {
+    sh("to=" + other.native() +
+       "; name=0$(echo ${to#/} | tr / _); git update-index --add --cacheinfo 160000,$(git "
+       "rev-parse HEAD),$name; LC_ALL=C sed -i s:$name:$to: .git/index");
+  }
+  EXPECT_EQ(submodules_in(work / ".git").size(), 2u);
+  EXPECT_EQ(parts_of(work.path()).size(), 1u);
 }
 
 TEST_F(TrustTest, LeavesItToGitToSayWhatIsWrongWithAnIndex) {

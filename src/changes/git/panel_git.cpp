@@ -37,8 +37,7 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   options.time = options.changes ? std::max<Duration>(limit.time, kLongestChange) : limit.time;
   options.fills_tree = options.changes;
   try {
-    // As in the user's own shell. At a stranger's he is asked before, unless a cage will do.
-    if (options.changes && !is_held_by_cage()) options.runs = ItsPrograms::all;
+    if (options.changes && options.runs != ItsPrograms::all) options.runs = programs();
     // Git prints most paths from the top of the working tree.
     const auto tree = options.paths.empty() ? std::nullopt : tree_around();
     return run_git(tree ? tree->top.native() : directory_, std::move(arguments), options);
@@ -49,16 +48,15 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   }
 }
 
-// Whether the repository is a stranger's, and nothing has to run for it but git: neither a hook nor
-// what signs commits with the user's key.
-bool PanelGit::is_held_by_cage() const {
-  if (!strange_part(directory_)) return false;
+ItsPrograms PanelGit::programs() const {
+  if (!strange_part(directory_)) return ItsPrograms::all;
   const Output signs = run_git(directory_, {"config", "--type=bool", "--get", "commit.gpgSign"});
-  return signs.text != "true\n" && std::ranges::none_of(entries_in(hooks_in(directory_)),
-                                                        [](const std::filesystem::path& it) {
-                                                          return it.extension() != ".sample" &&
-                                                                 ::access(it.c_str(), X_OK) == 0;
-                                                        });
+  const bool has_any =
+      signs.text == "true\n" ||
+      std::ranges::any_of(entries_in(hooks_in(directory_)), [](const std::filesystem::path& it) {
+        return it.extension() != ".sample" && ::access(it.c_str(), X_OK) == 0;
+      });
+  return has_any ? ItsPrograms::all : ItsPrograms::filters;
 }
 
 std::optional<GitDirectories> PanelGit::tree_around() const { return git_around(directory_); }

@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "changes/worktrees/worker_git.h"
 
 namespace brask {
@@ -326,6 +327,15 @@ TEST(WorkerMerges, KeepNoTreeForWhatWasBuiltFromItsFiles) {
     EXPECT_EQ(it.worktrees.release(noted, "HEAD") == "", has_files);
     EXPECT_EQ(fs::exists(built), !has_files);
   }
+}
+
+TEST(WorkerMerges, NeedNobodysTrustInACopy) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  MergedProject it;
+  it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git");
+  ASSERT_TRUE(strange_part(it.work.path()));
+  EXPECT_EQ(it.merge(it.work_on("a", "mine\n")).kind, MergeOutcome::Kind::merged);
+  EXPECT_TRUE(strange_part(it.work.path()));
 }
 
 TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {

@@ -257,6 +257,7 @@ const std::optional<LineWalk::Texts>& LineWalk::told_by(const std::string& line,
 std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const path& directory,
                                                  int depth) const {
   constexpr std::size_t kMostLines = 16;
+  if (line.empty()) return std::nullopt;
   if (line.starts_with("mktemp")) return Texts();  // a new file
   // By then it may tell something else.
   const auto is_written = [&](const ShellWord& output) {

@@ -631,8 +631,11 @@ Started started_by(const ShellCommand& command) {
       if (at != word.text.npos) word.text.replace(at, reader.placeholder->size(), "{}");
     }
   }
+  const auto& named = reader.touched.shown;  // by "xargs -a FILE"
+  const std::string list =
+      name == "xargs" && !named.empty() ? "cat " + shell_quote(named[0].text) : "";
   for (auto words = std::move(reader.command); !words.empty(); words.erase(words.begin())) {
-    started.commands.push_back({.words = words, .gets_more = name == "xargs"});
+    started.commands.push_back({.words = words, .gets_more = name == "xargs", .source = list});
     // Where an option isn't known, the first word may belong to it.
     if (reader.is_known || started.commands.size() == most) break;
   }

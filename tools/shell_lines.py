@@ -5,14 +5,15 @@
 
 Makes random lines of what agents write, or takes those of SCRIPTS. Debian's shfmt tells which commands a shell sees
 there. The judge has to find each of them, with the same words, or to say that it is lost. Prints one line of each shape
-that it misreads, and where it is lost. shfmt 3.6 itself takes a here-document for commands when "]]" stands before it.
+that it misreads, and where it is lost. shfmt 3.6 itself takes "#b" for a comment in "$x#b", and a here-document for
+commands when "]]" stands before it, or a "case" around its text: no random line has that, but scripts may.
 """
 import argparse, collections, concurrent.futures, json, pathlib, random, re, subprocess
 
 
 class Grammar:
     """Random lines. What stands in a here-document follows at the next end of a line."""
-    NAMES = ["a", "notes.txt", "src/a.cpp", "data", "*.o", "~/x", "-r", "-n1", "--all", "./x", "{}", "a=b", "x:y", "@", "%s", "1", "a#b", "+", "^x",
+    NAMES = ["a", "notes.txt", "src/a.cpp", "data", "*.o", "~/x", "-r", "-n1", "--all", "./x", "{}", "a=b", "x:y", "@", "%s", "1", "a.#b", "+", "^x",
              "{a,b}", "*", "src/**/*.h", "-", "--", "HEAD~1", "a,b", "if", "in", "done", "case", "!", "esac", "}"]
     TEXTS = ["don't", "(", ")", "a)", "#", " # b", ";", "|", "&", "<<", "<", ">", "x", " ", "a b", "()", "case", "{", "}", "[^)]*", "*", "~", "!", "%", "\n",
              "rm b", "(x", "é", "]", "[", "EOF", "<<EOF", "&&"]
@@ -123,12 +124,16 @@ class Grammar:
         return line + ("" if re.search(r"[&\n]\s*$", line) else self.dice.choice([";", ";", "\n"])) + " "
 
     def test(self):
+        if self.documents:
+            return "[ -f a ]"
         return self.dice.choice(["[ -f a ]", '[[ $x == a* ]]', '[[ "$x" =~ ^(a|b)$ ]]', "[[ -n $x && $x != b ]]", "grep -q a b", "! ls a", '[ "$x" = "(" ]', "((x < 3))", "(( x++ ))",
                                  "[[ $x < b ]]", '[[ ! -e "a b" || -d c ]]'])
 
     def compound(self):
         body = self.body
         def case():
+            if self.documents:
+                return "ls"
             patterns = ["a)", "a|b)", "(a)", "*)", "'a b')", '"$x")', "-h|--help)", "[a-z]*)"]
             return f"case {self.word()} in" + "".join(self.dice.choice([" ", "\n"]) + self.dice.choice(patterns) + " " + body().rstrip(" ;") + self.dice.choice([" ;;", "\n;;"])
                                                       for _ in range(self.dice.randint(1, 2))) + " esac"
@@ -180,8 +185,8 @@ def text_of(parts, is_quoted=False):
             text += re.sub(r"\\([$`\"\\\n])" if is_quoted else r"(?s)\\(.)", lambda found: found[1].replace("\n", ""), value)
         elif kind == "SglQuoted" and not part.get("Dollar"):
             text += value
-        elif kind == "SglQuoted" and not re.search(r"\\[^n'\\]", value):
-            text += re.sub(r"\\(.)", lambda found: found[1].replace("n", "\n"), value)
+        elif kind == "SglQuoted" and not re.search(r"\\[^nt'\\]", value):
+            text += re.sub(r"\\(.)", lambda found: {"n": "\n", "t": "\t"}.get(found[1], found[1]), value)
         elif kind == "DblQuoted":
             inner = text_of(part.get("Parts", []), True)
             if inner is None:
@@ -259,7 +264,8 @@ def misread(reader, lines):
 
 
 def check(reader, lines):
-    return list(zip(lines, misread(reader, lines)))
+    """The same with the lines. A mistake in one can change what shfmt sees in the next, so what differs is looked at by itself."""
+    return [(line, answer if answer in (None, "mistake") else misread(reader, [line])[0]) for line, answer in zip(lines, misread(reader, lines))]
 
 
 def lines_of(script):

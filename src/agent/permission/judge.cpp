@@ -280,6 +280,8 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
       const std::string forbidden = see(*shell);
       if (!forbidden.empty()) return {deny, forbidden};
       is_dangerous |= classify_dangerous_command(shell->command).has_value();
+      // PowerShell has other quotes, and nobody else runs a line that is lost.
+      is_unsure |= !shell->powershell && read_line(shell->command).is_lost;
       is_unsure |= std::ranges::any_of(
           standing.rules, [&](const auto& rules) { return may_be_forbidden(rules, tool, *shell); });
     } else if (read && read->searches) {

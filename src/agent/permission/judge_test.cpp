@@ -94,6 +94,21 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
       "??y");
 }
 
+// Also with full access: nobody knows what else is in there.
+TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
+  rules = {{}};
+  for (const char* line : {"echo 'a", "echo \"$(ls", "echo `ls", "ls ${a"}) {
+    EXPECT_EQ(run(line), "???") << line;
+  }
+  for (const char* line : {"x=(case a b); ls", "ls a\\ ", "echo \"it's\" # don't"}) {
+    EXPECT_EQ(run(line).back(), 'y') << line;
+  }
+  EXPECT_EQ(judged({.mode = Mode::full_access, .rules = rules}, "ExecCommand",
+                   {ExecShellIntent{"echo \"a`nb\"", "", true}}),
+            'y')
+      << "for PowerShell";
+}
+
 // An agent that gets no page tries another tool next, or a command.
 TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
   using enum PermissionEffect;

@@ -624,7 +624,6 @@ bool may_be_forbidden(const std::vector<PermissionRule>& rules, std::string_view
            is_about(rule, tool, line);
   };
   if (std::ranges::none_of(rules, forbids)) return false;
-  if (read_line(line.command).is_lost) return true;
   const auto commands = commands_meant_by(line.command);
   return std::ranges::any_of(rules | std::views::filter(forbids), [&](const PermissionRule& rule) {
     return std::ranges::any_of(commands, [&](const ShellCommand& command) {

@@ -26,6 +26,11 @@ bool is_assignment(std::string_view word) {
   return equals != word.npos && equals > 0 && word[0] != '$' && word.find_first_of("/-.") > equals;
 }
 
+// Behind a backslash a blank belongs to the last word.
+std::string_view without_blanks(std::string_view line) {
+  return trim(line).ends_with('\\') ? trim_start(line) : trim(line);
+}
+
 std::string text_printed_by(const ShellCommand& command) {
   constexpr std::string_view kPrinters[] = {"echo", "printf", "write-output"};
   std::string text;
@@ -135,7 +140,7 @@ class LineReader {
   // Whoever writes more than that isn't understood.
   static std::string as_source(std::string_view text) {
     constexpr std::size_t kLongest = 4'000;
-    return text.size() > kLongest ? "" : std::string(trim(text));
+    return text.size() > kLongest ? "" : std::string(without_blanks(text));
   }
 
   // What the commands before a "|" are, without the words that lead to them.
@@ -165,7 +170,7 @@ class LineReader {
     name.pop_back();
     if (name.ends_with('+')) name.pop_back();
     const std::size_t begin = line_.commands.size();
-    read_inner();  // which may also run some
+    read_inner(true);  // which may also run some
     for (const ShellCommand& part : std::span(line_.commands).subspan(begin)) {
       for (const ShellWord& value : part.words) line_.variables.push_back({name, value});
     }
@@ -303,7 +308,7 @@ class LineReader {
       case ')':
         is_odd();
         end_command(true);
-        has_ended_ = is_inner_ && cases_ <= 0;  // else it stands behind a pattern
+        has_ended_ = is_inner_ && (cases_ <= 0 || !has_cases_);  // else it stands behind a pattern
         return;
       case '>':
         return read_output();
@@ -476,13 +481,14 @@ class LineReader {
   }
 
   // Behind "(", up to its ")". Gives what stands there.
-  std::string read_inner() {
+  std::string read_inner(bool is_array = false) {
     is_odd();
     if (depth_ >= kDeepest) {
       is_lost();
       return "";
     }
     LineReader inner(rest_, depth_ + 1, true);
+    inner.has_cases_ = !is_array;
     add_inner(inner.read());
     if (!inner.has_ended_) is_lost();
     std::ranges::move(inner.documents_, std::back_inserter(documents_));
@@ -628,8 +634,9 @@ class LineReader {
   bool has_dollar_ = false;
   bool in_braces_ = false;
   Next next_ = Next::word;
-  bool is_sure_ = true;  // that the command runs at all, and in the shell of the line
-  int cases_ = 0;        // that are open
+  bool is_sure_ = true;    // that the command runs at all, and in the shell of the line
+  int cases_ = 0;          // that are open,
+  bool has_cases_ = true;  // if "case" is no plain word here
   // Since the last end of a line:
   std::size_t line_begin_ = 0;       // its first command
   std::vector<Document> documents_;  // of texts that follow
@@ -651,7 +658,7 @@ void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> command
 
 }  // namespace
 
-ShellLine read_line(std::string_view line) { return LineReader(trim(line), 0).read(); }
+ShellLine read_line(std::string_view line) { return LineReader(without_blanks(line), 0).read(); }
 
 std::vector<ShellCommand> commands_meant_by(std::string_view line) {
   std::vector<ShellCommand> all;

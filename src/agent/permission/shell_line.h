@@ -47,7 +47,7 @@ struct ShellLine {
   // for what they most likely mean.
   bool is_clear = true;
   // A quote never ends, or commands lie too deep in others: the shell may see more than stands
-  // here.
+  // here, and so the user is asked.
   bool is_lost = false;
   // Some of it may go on when the shell has ended: what stands before "&".
   bool runs_on = false;

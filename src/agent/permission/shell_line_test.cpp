@@ -168,6 +168,10 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
   }
 }
 
+TEST(ShellLine, KeepsBlanksOfNames) {
+  EXPECT_EQ(read_line(" rm a\\ ").commands[0].words[1].text, "a ");
+}
+
 TEST(CommandSafety, KnowsThatPowerShellReadsQuotesOtherwise) {
   for (const auto& [line, reads] : std::vector<std::pair<std::string, bool>>{
            {"Get-ChildItem C:\\src -Recurse 2>$null | Select-Object -First 5", true},

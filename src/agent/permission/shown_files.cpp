@@ -324,7 +324,7 @@ bool only_reads(std::string_view line, bool powershell) {
 
 Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFiles& kept,
                       const Surroundings& around) {
-  Found found = line.is_lost ? kNobodyKnows : std::nullopt;
+  Found found;
   LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const Found shown = kept_in(command, place, walk, kept, around);
@@ -368,7 +368,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
                         const KeptFiles& from_removing, const KeptFiles& from_moving,
                         const Surroundings& around) {
   Found found;
-  bool is_unsure = line.is_lost;
+  bool is_unsure = false;
   LineWalk walk(line, directory, around);
   const auto look_at = [&](const ShellCommand& command, const path& place) {
     const auto touched = touched_by(command).value_or(Touched());

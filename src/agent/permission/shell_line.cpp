@@ -211,13 +211,14 @@ class LineReader {
     if (words.size() > 2 && words[0].text == "for" && words[2].text == "do") {
       words.erase(words.begin(), words.begin() + 2);  // "for NAME do rm a"
     }
-    while (!words.empty() &&
-           (contains(kBeforeCommands, words[0].text) || is_assignment(words[0].text))) {
-      is_odd();
-      found.runs_for_all &= is_assignment(words[0].text);
-      if (is_assignment(words[0].text)) note_value(words[0]);
-      words.erase(words.begin());
+    const std::size_t given = words.size();
+    for (; !words.empty() && contains(kBeforeCommands, words[0].text); words.erase(words.begin())) {
+      found.runs_for_all = false;
     }
+    for (; !words.empty() && is_assignment(words[0].text); words.erase(words.begin())) {
+      note_value(words[0]);
+    }
+    if (words.size() < given) is_odd();
     if (found.source.empty() && found.inputs.size() == 1) {
       found.source = as_source("cat " + shell_quote(found.inputs[0].text));
     }

@@ -297,14 +297,27 @@ std::string GitCall::as_aliased(std::string_view meant) const {
 
 std::vector<ShellWord> GitCall::options() const { return sort_out(*this, nullptr).options; }
 
+bool GitCall::does_more() const {
+  const Subcommands* const known = find_subcommand(subcommand());
+  if (!known) return true;
+  const std::string_view name = subcommand();
+  const std::string_view runs = name == "grep"                           ? "O"
+                                : name == "clone"                        ? "u"
+                                : name == "rebase" || name == "difftool" ? "x"
+                                                                         : "";
+  const auto arguments = std::span(command.words).subspan(2);
+  return (known->reads == Reads::always && has_option(arguments, "", {"output"})) ||
+         has_option(arguments, runs,
+                    {"open-files-in-pager", "upload-pack", "receive-pack", "exec", "extcmd"});
+}
+
 bool GitCall::only_reads() const {
   // The last five run what the settings of a repository name: for changes in submodules, for
   // merges, for the references of others, and as a viewer of manuals.
-  constexpr std::string_view kDoMore[] = {"output",         "ext-diff",     "textconv",
-                                          "submodule",      "remerge-diff", "diff-merges",
-                                          "alternate-refs", "help"};
+  constexpr std::string_view kDoMore[] = {
+      "ext-diff", "textconv", "submodule", "remerge-diff", "diff-merges", "alternate-refs", "help"};
   const Subcommands* const known = find_subcommand(subcommand());
-  if (!is_plain || !is_there || !known || known->reads == Reads::never) return false;
+  if (!is_plain || !is_there || !known || known->reads == Reads::never || does_more()) return false;
   const auto arguments = std::span(command.words).subspan(2);
   const auto may_be_option = [](const ShellWord& word) {
     return word.is_unknown || word.may_be_more;
@@ -318,7 +331,6 @@ bool GitCall::only_reads() const {
   }
   if (subcommand() == "clean") return only_tells_of_cleaning(options());
   if (known->reads == Reads::in_some_forms) return only_tells(subcommand(), arguments);
-  if (subcommand() == "grep") return !has_option(arguments, "O", {"open-files-in-pager"});
   // With the changes it shows, it runs what the repository names for showing them.
   return subcommand() != "status" || !has_option(arguments, "v", {"verbose"});
 }

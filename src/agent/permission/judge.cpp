@@ -38,6 +38,7 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
 struct Seen {
   std::string forbidden = {};  // why it mustn't run, if so
   bool shows_kept = false;     // a rule asks before it, or might: nobody can tell
+  bool shows_keys = false;
   bool only_looks = false;
 };
 
@@ -80,8 +81,20 @@ SaidOfSites said_of_sites(const ShellLine& line, const path& directory, Permissi
   return said;
 }
 
-Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths,
-             const Surroundings& around) {
+// "cat *" doesn't mean the user's keys, and "cat ~/.ssh/*" does.
+PermissionRuleLists about_keys(PermissionRuleLists lists, RealPaths& paths) {
+  for (auto& rules : lists) {
+    std::erase_if(rules, [&](const PermissionRule& rule) {
+      const std::string named = rule.resource.substr(0, rule.resource.find('*'));
+      return named != rule.resource && !means_all(rule.resource) &&
+             !holds_users_keys(named.substr(named.rfind(' ') + 1), paths);
+    });
+  }
+  return lists;
+}
+
+Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_allowed,
+             RealPaths& paths, const Surroundings& around) {
   const auto root = paths.root().here();
   const auto& rules = standing.rules;
   const bool allows_all = standing.mode == DaemonPermissionMode::full_access;
@@ -150,10 +163,11 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   is_asked |= said == PermissionEffect::ask;
   seen.shows_kept = is_asked;
   // Another machine is asked nothing that doesn't matter.
-  if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
+  if (!root && !may_look && !is_allowed && !is_kept_by_rules && !keeps_changes) return seen;
 
   const bool is_unsure = kept_file_shown(line, directory, kept, around).has_value();
   if (!seen.forbidden.empty()) return seen;
+  seen.shows_keys = is_private;
   const KeptFiles from_removing = forbidden_to({"Delete"}, remove);
   const auto changed =
       keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
@@ -260,11 +274,11 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (given.empty() && !asks) return {allow};
 
   // `is_unsure`: a rule asks before what a command does, or might, since nobody can tell.
-  bool is_unsure = false, is_dangerous = false;
+  bool is_unsure = false, is_dangerous = false, shows_keys = false;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
-      seen = look_at(command, standing, paths, around);
+      seen = look_at(command, standing, rule == allow, paths, around);
     } catch (const Failure&) {
       seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
                         has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
@@ -272,6 +286,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     }
     only_looks &= seen.only_looks;
     is_unsure |= seen.shows_kept;
+    shows_keys |= seen.shows_keys;
     return seen.forbidden;
   };
   for (const PermissionIntent& intent : intents) {
@@ -295,7 +310,9 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (standing.mode == Mode::read_only && !only_looks) {
     return {deny, "tool `" + std::string(tool) + "` blocked by read-only permission mode"};
   }
-  const bool is_ruled = rule == allow && !standing.is_other_program && !is_unsure && !is_dangerous;
+  const bool is_ruled =
+      rule == allow && !standing.is_other_program && !is_unsure && !is_dangerous &&
+      (!shows_keys || effect_of(about_keys(standing.rules, paths), tool, intents, paths) == allow);
   const bool may_look = standing.mode == Mode::read_only ||
                         (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
   if (!asks && !is_unsure) {

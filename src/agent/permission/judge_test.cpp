@@ -109,6 +109,64 @@ TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
       << "for PowerShell";
 }
 
+// A rule for a program that reads has "*" for what it reads, unless it names more.
+TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
+  rules = {{}};
+  for (const char* resource : {"git log *",     "git diff *",
+                               "git grep *",    "git fetch *",
+                               "git rebase *",  "rg *",
+                               "sort *",        "find *",
+                               "sed *",         "cat *",
+                               "grep *",        "uniq *",
+                               "printf *",      "ps *",
+                               "cp *",          "awk *",
+                               "npm *",         "git branch *",
+                               "git archive *", "sort -o *",
+                               "sed -i *",      "git show --output=*",
+                               "head ~/.ssh/*"}) {
+    rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
+  }
+  const auto run_if_allowed = [&](const char* line) {
+    return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand", {ExecShellIntent{line, ""}});
+  };
+  for (const char* line :
+       {"git log -1 --format=%s --output=../x", "git log --outp x", "git diff --output x",
+        "git grep -nO./run WORD", "git fetch --upload-pack=./run", "git rebase -x ./run main",
+        "rg --pre ./run WORD", "find . -fprintf x %p", "sed 's/a/b/w x' notes.txt",
+        "sed -n '/[/]/,$ {w x\n}' notes.txt", "sed 's/WORD/touch x/ge' notes.txt",
+        "sed 'sxWORDxtouch yxe' notes.txt", "sed -e p -e '1e touch x' notes.txt",
+        "uniq notes.txt x", "cat ~/.ssh/id_rsa", "grep -r x ~/.ssh", "cd ~ && cat .ssh/id_rsa"}) {
+    EXPECT_EQ(run_if_allowed(line), '?') << line;
+  }
+  for (const char* line : {"git log --oneline --output-indicator-new=x $BRANCH -- *.txt",
+                           "git diff --submodule",
+                           "git grep -n \"$WORD\" src",
+                           "git fetch --all --prune",
+                           "git branch new",
+                           "git rebase --onto a b",
+                           "git archive --output=a.zip HEAD",
+                           "rg -n WORD *.txt",
+                           "sort *.txt",
+                           "find src -name '*.cpp' -newer notes.txt",
+                           "sed -n '/a/,/b/{s/we/write/;p}' notes.txt",
+                           "sed ':a;N;$!ba;s/\\n/ /g' notes.txt",
+                           "sed 's/[^/]*$//' notes.txt",
+                           "sed \"$N,9s/$WORD/w /;9q\" notes.txt",
+                           "sed '1i\\\nwe' notes.txt",
+                           "cat notes.txt $FILE",
+                           "printf '%d' 5",
+                           "ps aux",
+                           "cp notes.txt new",
+                           "awk '{print $1}' notes.txt",
+                           "npm test",
+                           "sort -o notes.txt notes.txt",
+                           "sed -i s/a/b/ notes.txt",
+                           "git show --output=x",
+                           "head ~/.ssh/id_rsa"}) {
+    EXPECT_EQ(run_if_allowed(line), 'y') << line;
+  }
+}
+
 // An agent that gets no page tries another tool next, or a command.
 TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
   using enum PermissionEffect;

@@ -131,7 +131,7 @@ constexpr ProgramRow kPrograms[] = {
     {"arch", "C", ""},  // which starts others on Macs
     {"hostname", "x", "A d f i I s"},
     {"pgrep pidof", "t", "c f i l n o s v w x d:t g:t G:t P:t t:t u:t U:t"},
-    {"test [", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
+    {"test [", "t", "b c d e f g G h k L n N O p r s S t u v!x w x z"},
 
     // They show what is in files, and can do more.
     {"xxd", "fw",
@@ -295,9 +295,7 @@ std::optional<ProgramOption> find_option(std::string_view options, std::string_v
 
 bool can_do_more(const ProgramRow& program) {
   bool can = program.words.find('w') != program.words.npos;
-  for_each_option(program.options, [&](const ProgramOption& option) {
-    can |= option.letters.find_first_of("wxEX") != option.letters.npos;
-  });
+  for_each_option(program.options, [&](const ProgramOption& option) { can |= option.does_more(); });
   return can;
 }
 

@@ -138,6 +138,8 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "sed 'w x' f",
       "sed 's/a/b/w x' f",
       "sed s/a/id/e f",
+      "sed s/a f",
+      "sed s, f",
       "sed '1e rm x' f",
       "sed 's/[]/]/x/;w x/' f",
       "sed -ne p -e 'w x' f",

@@ -112,13 +112,16 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   const auto holds = [&](const SecretPlaces& places, const path& file) {
     return file == real ? places.hold_real(real.native()) : places.hold(file);
   };
+  const auto said_of_reading = [&](const path& file) {
+    return is_kept_by_rules ? effect_of(rules, "Read", {ReadPathIntent{file}}, paths)
+                            : std::nullopt;
+  };
   const auto hold = [&](const path& file) {
     if (root && holds(ours, file)) {
       seen.forbidden = "it would read " + file.string() + ", which no agent gets to see";
       return true;
     }
-    const auto said =
-        is_kept_by_rules ? effect_of(rules, "Read", {ReadPathIntent{file}}, paths) : std::nullopt;
+    const auto said = said_of_reading(file);
     if (said == PermissionEffect::deny) {
       seen.forbidden = "it would read " + file.string() + ", which a permission rule forbids";
       return true;
@@ -126,6 +129,14 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
     is_asked |= said == PermissionEffect::ask;
     if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
     return false;
+  };
+  const auto are_freed = [&](const path& file, const path& place) {
+    const auto said = said_of_reading(file);
+    if (!said || said == PermissionEffect::allow || said_of_reading(place) == said) return false;
+    is_asked = true;
+    if (said == PermissionEffect::ask) return false;
+    seen.forbidden = "it would take " + file.string() + " to where no permission rule keeps it";
+    return true;
   };
   const bool may_look = standing.mode == DaemonPermissionMode::auto_approve ||
                         standing.mode == DaemonPermissionMode::read_only;
@@ -136,7 +147,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
                              if (root) return (allows_all ? ours : users).lie_below(place);
                              return !allows_all && has_users_keys_below(place, paths);
                            },
-                       .note_real = note_real};
+                       .note_real = note_real,
+                       .are_freed = are_freed};
   const PermissionRuleLists certain = about_certain_files(rules);
   const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
     return KeptFiles{.hold =

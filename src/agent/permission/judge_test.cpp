@@ -167,6 +167,41 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
   }
 }
 
+// In whatever place, and whoever names it to the shell.
+TEST_F(JudgeTest, KeepsFilesThatMoveOrStandInScripts) {
+  project.write("conf/prod.yml", "WORD\n");
+  project.write("conf/dev.yml", "WORD\n");
+  project.write("part/conf/x", "WORD\n");
+  const TemporaryDirectory elsewhere;
+  std::filesystem::copy(project.path(), elsewhere / "copy",
+                        std::filesystem::copy_options::recursive);
+  const std::string copy = elsewhere / "copy";
+  rules = {{{"Read", "conf/prod.yml", PermissionEffect::deny},
+            {"Read", "*.key", PermissionEffect::deny}}};
+  for (const std::string& line : std::vector<std::string>{
+           "mv conf other", "mkdir new; mv conf new", "mv -t part conf", "cp -r conf part",
+           "cp -rn conf other", "git mv conf other", "cat " + copy + "/conf/prod.yml",
+           "rg WORD " + copy, "$SHELL -c 'cat conf/prod.yml'", "c=cat; $c conf/prod.yml",
+           "c='head -n 3'; $c conf/prod.yml", "trap 'cat conf/prod.yml' EXIT",
+           "node --env-file=conf/prod.yml a.js", "node -p 'read(\"conf/prod.yml\")'",
+           "awk 'BEGIN { getline a < \"conf/prod.yml\"; print a }'",
+           "perl -e 'open F, \"conf/prod.yml\"; print <F>'",
+           "python3 <<END\nprint(open('conf/prod.yml').read())\nEND"}) {
+    EXPECT_EQ(run(line).back(), 'n') << line;
+  }
+  EXPECT_EQ(judged("Read", {ReadPathIntent{copy + "/conf/prod.yml"}}), "nnn");
+  EXPECT_EQ(judged("Write", {WritePathIntent{copy + "/conf/prod.yml"}}).back(), 'y');
+  for (const std::string& line : std::vector<std::string>{
+           "mv part new && mv new part", "cp -r . " + copy + "2", "mv " + copy + " " + copy + "3",
+           "git clone . " + copy + "4", "ln -s conf other", "tar czf a.tgz conf", "mv src lib",
+           "cat " + copy + "/conf/dev.yml", "$SHELL -c 'cat notes.txt'", "trap 'rm -f x' EXIT; ls",
+           "$CC -c src/a.cpp", "python3 -c \"print(open('notes.txt').read(), '{}{}{}{}{}')\"",
+           "echo \"see 'conf/prod.yml'\" >> notes.txt", "git commit -m \"Read 'conf/prod.yml'\"",
+           "python3 src/a.py --conf conf"}) {
+    EXPECT_EQ(run(line).back(), 'y') << line;
+  }
+}
+
 // An agent that gets no page tries another tool next, or a command.
 TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
   using enum PermissionEffect;

@@ -118,6 +118,20 @@ bool LineWalk::changes_directory(const ShellCommand& command) {
   return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
 }
 
+std::vector<ShellCommand> LineWalk::named_by_variable(const ShellCommand& command,
+                                                      const path& directory) const {
+  std::vector<ShellCommand> named;
+  if (command.words.empty() || !command.words[0].is_unknown) return named;
+  std::string rest;
+  for (const ShellWord& word : std::span(command.words).subspan(1)) rest += " " + as_word(word);
+  for (const std::string& program : texts_of(command.words[0], directory)) {
+    // One that only the shell knows may be itself, as "$0" is.
+    std::ranges::move(read_line((program == "$" ? "sh" : program) + rest).commands,
+                      std::back_inserter(named));
+  }
+  return named;
+}
+
 std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, path directory,
                                                     bool likely) const {
   std::string text = word.text;
@@ -210,6 +224,15 @@ std::optional<std::vector<ShellWord>> LineWalk::values_of(const ShellWord& word,
     words.push_back({.text = std::move(text), .is_unknown = is_unknown});
   }
   return words;
+}
+
+std::vector<path> LineWalk::all_files_of(const ShellWord& word, const path& directory) const {
+  std::vector<path> files;
+  for (const ShellWord& value : values_of(word, directory).value_or(std::vector<ShellWord>())) {
+    std::ranges::move(files_of(value, directory, true).value_or(std::vector<path>()),
+                      std::back_inserter(files));
+  }
+  return files;
 }
 
 std::vector<std::string> LineWalk::texts_of(const ShellWord& word, const path& directory) const {

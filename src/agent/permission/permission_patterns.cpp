@@ -15,9 +15,7 @@
 #include "base/text/ascii.h"
 #include "base/text/composed.h"
 #include "base/text/escaped.h"
-#include "base/text/letters.h"
 #include "base/text/percent_decoded.h"
-#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "base/text/without_slashes.h"
@@ -160,13 +158,23 @@ bool allows_path(std::string_view text, const std::string& file, RealPaths& path
          });
 }
 
+// Whether it means what lies somewhere else as it would in the workspace: the project may have a
+// copy there.
+bool means_in_copy(const search::Glob& glob, const RealPaths::Name& name) {
+  std::string_view rest = name.below ? "" : std::string_view(name.whole);
+  while (!rest.empty() && !means(glob, rest))
+    rest = rest.substr(std::min(rest.find('/'), rest.size() - 1) + 1);
+  return !rest.empty();
+}
+
 // A pattern that can't be read means the file of that name at least.
-bool concerns_path(std::string_view text, const std::string& file, RealPaths& paths) {
+bool concerns_path(std::string_view text, const std::string& file, bool reads, RealPaths& paths) {
   return std::ranges::any_of(std::array{false, true}, [&](bool without_links) {
     const auto& glob = paths.pattern(text, without_links).glob;
     if (!glob) return composed(file).find(composed(text)) != std::string::npos;
-    return std::ranges::any_of(paths.names_of(file),
-                               [&](const auto& name) { return fits(*glob, name, true); });
+    return std::ranges::any_of(paths.names_of(file), [&](const auto& name) {
+      return fits(*glob, name, true) || (reads && means_in_copy(*glob, name));
+    });
   });
 }
 
@@ -200,14 +208,6 @@ std::optional<bool> means_host(std::string_view pattern, const std::string& addr
   if (written) host = *written;
   return matches_wildcard(host, parts->host, true) ||
          (forbids && matches_wildcard("*." + host, parts->host, true));
-}
-
-// A word as a shell reads it back.
-std::string as_word(const ShellWord& word) {
-  const bool is_plain = !word.text.empty() && std::ranges::all_of(word.text, [](char c) {
-    return is_letter_or_digit(c) || std::string_view("_-./:,+@%").find(c) != std::string_view::npos;
-  });
-  return is_plain ? word.text : shell_quote(word.text);
 }
 
 // The commands of a line that each shell takes for the same, so that each can be judged by itself.
@@ -493,7 +493,9 @@ bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths&
 bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
   if (means_all(pattern)) return true;
   pattern = trim(pattern);
-  if (const auto file = path_of(intent, paths.root())) return concerns_path(pattern, *file, paths);
+  if (const auto file = path_of(intent, paths.root())) {
+    return concerns_path(pattern, *file, intent.as<ReadPathIntent>() != nullptr, paths);
+  }
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return concerns_command(composed(pattern), composed(resource));
   if (intent.as<NetworkIntent>()) {

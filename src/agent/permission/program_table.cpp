@@ -244,8 +244,10 @@ constexpr ProgramRow kPrograms[] = {
     {"su", "!t", "l m p c:L s:t g:t G:t login command:L shell:t group:t preserve-environment"},
     {"script", "!t", "* c:L command:L"},
     {"eval watch", "!L", "b c d e g p t x n:t interval:t differences=t no-title beep exec color"},
+    {"trap", "!Lt", "l p"},
     {kShells, "!gt", "* o:t O:t rcfile:g init-file:g"},
-    {"python python3 pypy node nodejs ruby php lua", "!gt", "* c:X e:X r:X m:t W:t X:t"},
+    {"python python3 pypy node nodejs ruby php lua", "!gt",
+     "* c:X e:X r:X m:t W:t X:t env-file=f env-file-if-exists=f eval:X print:X"},
     {"gcc g++ cc c++ cpp clang clang++ as", "!g", "* o:w"},
 };
 

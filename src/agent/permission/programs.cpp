@@ -389,6 +389,7 @@ class WordsReader {
         return;
       case 'g':
         if (!word.is_unknown) touched.shown.push_back(word);
+        place_files_in_quotes(word.text);  // "-p" of node is an option like others
         break;
       case 'b':
         touched.shown.push_back(word);
@@ -407,7 +408,7 @@ class WordsReader {
         touched.removed.push_back(word);
         break;
       case 'L':
-        scripts.push_back(word.text);
+        scripts.push_back(with_lines(word));
         break;
       case 'X':
         has_pattern_ = true;
@@ -415,9 +416,19 @@ class WordsReader {
       default:
         touched.runs_texts |=
             contains_any(word.text, {"system", "exec", "popen", "spawn", "run", "`", "|"});
+        place_files_in_quotes(word.text);
         break;
     }
     touched.only_reads = false;
+  }
+
+  // A script mostly reads a file that it names.
+  void place_files_in_quotes(const std::string& script) {
+    static const RE2 kName("[\"'`]([^\"'`*?{$\\s\\[]+)[\"'`]");
+    re2::StringPiece rest(script);
+    for (std::string name; RE2::FindAndConsume(&rest, kName, &name);) {
+      touched.shown.push_back({.text = name});
+    }
   }
 
   // For all but rg braces are letters like others, and only plain names mean the same to them.
@@ -582,7 +593,12 @@ std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& t
   // Whatever the program is for, the shell opens these.
   for (const ShellWord& word : command.inputs) words.push_back({word});
   for (const ShellWord& word : touched.shown) words.push_back({word, touched.searches});
-  for (const ShellWord& word : touched.copied) words.push_back({.word = word, .is_copied = true});
+  const std::size_t copies = touched.copied.size(), changed = touched.changed.size();
+  for (std::size_t i = 0; i < copies; ++i) {
+    words.push_back({.word = touched.copied[i], .is_copied = true});
+    const bool links = program_name(command.words[0].text) == "ln";
+    if (changed > copies && !links) words.back().goal = touched.changed[changed - copies + i];
+  }
   const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
   if (touched.searches && touched.shows_files && !touched.names_place && !reads_input) {
     words.push_back({{.text = "."}, true});
@@ -598,7 +614,7 @@ Started started_by(const ShellCommand& command) {
   if (is_shell(name)) {
     if (std::ranges::none_of(arguments, takes_line)) return started;
     for (const ShellWord& word : arguments) {
-      if (!word.text.starts_with('-')) started.scripts.push_back(word.text);
+      if (!word.text.starts_with('-')) started.scripts.push_back(with_lines(word));
     }
     return started;
   }
@@ -612,9 +628,7 @@ Started started_by(const ShellCommand& command) {
         continue;
       }
       if (!contains(kRunForEach, arguments[i].text)) {
-        // What is for the shell stays so.
-        const auto& [text, is_unknown, may_be_more, is_open, end, lines] = arguments[i];
-        finds += " " + (is_open || is_unknown ? text : shell_quote(text));
+        finds += " " + as_word(arguments[i]);
         continue;
       }
       ShellCommand each{.gets_more = true, .source = finds};

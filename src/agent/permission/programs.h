@@ -53,6 +53,7 @@ bool does_more(const ShellCommand& command);
 struct ShownWord {
   ShellWord word;
   bool is_searched = false, is_copied = false;
+  ShellWord goal = {};  // of what is copied, within the target
 };
 std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& touched);
 

@@ -6,6 +6,7 @@
 
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -606,6 +607,11 @@ class LineReader {
       for (const std::string& text : texts) {
         if (!text.empty()) add_inner(text);
       }
+    } else if (!texts.empty()) {  // a script for another program is as good as one in quotes
+      for (const ShellCommand& command : std::vector(commands.begin(), commands.end())) {
+        if (!touched_by(command).value_or(Touched()).runs_file) continue;
+        line_.commands.push_back({.words = {command.words[0], {.text = joined(texts, "\n")}}});
+      }
     }
     line_begin_ = line_.commands.size();
     pipeline_ = rest_;
@@ -660,6 +666,23 @@ void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> command
 }  // namespace
 
 ShellLine read_line(std::string_view line) { return LineReader(without_blanks(line), 0).read(); }
+
+std::string with_lines(const ShellWord& word) {
+  std::string text = word.text;
+  std::size_t at = 0;
+  for (const std::string& line : word.lines) {
+    at = text.find("$()", at);
+    if (at == text.npos) break;
+    text.insert(at + 2, line);
+    at += line.size() + 3;
+  }
+  return text;
+}
+
+std::string as_word(const ShellWord& word) {
+  const bool is_plain = !word.text.empty() && is_plain_word(word.text, "_-./:,+@%");
+  return is_plain || word.is_open || word.is_unknown ? with_lines(word) : shell_quote(word.text);
+}
 
 std::vector<ShellCommand> commands_meant_by(std::string_view line) {
   std::vector<ShellCommand> all;

@@ -57,6 +57,11 @@ struct ShellLine {
 
 ShellLine read_line(std::string_view line);
 
+// The text as it stood in the line, without quotes.
+std::string with_lines(const ShellWord& word);
+// The word as it may stand in another line. What is for the shell stays so.
+std::string as_word(const ShellWord& word);
+
 // The commands of a line, and those in texts that its words hold, since any program may run them.
 // Programs that only show and print don't.
 std::vector<ShellCommand> commands_meant_by(std::string_view line);

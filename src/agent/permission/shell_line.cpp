@@ -7,6 +7,7 @@
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -24,7 +25,8 @@ constexpr int kDeepest = 8;  // scripts can hold others, each in quotes of its o
 
 bool is_assignment(std::string_view word) {
   const std::size_t equals = word.find('=');
-  return equals != word.npos && equals > 0 && word[0] != '$' && word.find_first_of("/-.") > equals;
+  return equals != word.npos && (is_letter(word[0]) || word[0] == '_') &&
+         word.find_first_of("/-.") > equals;
 }
 
 // Behind a backslash a blank belongs to the last word.

@@ -112,17 +112,29 @@ TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
 // A rule for a program that reads has "*" for what it reads, unless it names more.
 TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
   rules = {{}};
-  for (const char* resource : {"git log *",     "git diff *",
-                               "git grep *",    "git fetch *",
-                               "git rebase *",  "rg *",
-                               "sort *",        "find *",
-                               "sed *",         "cat *",
-                               "grep *",        "uniq *",
-                               "printf *",      "ps *",
-                               "cp *",          "awk *",
-                               "npm *",         "git branch *",
-                               "git archive *", "sort -o *",
-                               "sed -i *",      "git show --output=*",
+  for (const char* resource : {"git log *",
+                               "git diff *",
+                               "git grep *",
+                               "git fetch *",
+                               "git rebase *",
+                               "rg *",
+                               "sort *",
+                               "find *",
+                               "test *",
+                               "sed *",
+                               "cat *",
+                               "grep *",
+                               "uniq *",
+                               "printf *",
+                               "ps *",
+                               "cp *",
+                               "awk *",
+                               "npm *",
+                               "git branch *",
+                               "git archive *",
+                               "sort -o *",
+                               "sed -i *",
+                               "git show --output=*",
                                "head ~/.ssh/*"}) {
     rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
   }
@@ -135,7 +147,8 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
         "rg --pre ./run WORD", "find . -fprintf x %p", "sed 's/a/b/w x' notes.txt",
         "sed -n '/[/]/,$ {w x\n}' notes.txt", "sed 's/WORD/touch x/ge' notes.txt",
         "sed 'sxWORDxtouch yxe' notes.txt", "sed -e p -e '1e touch x' notes.txt",
-        "uniq notes.txt x", "cat ~/.ssh/id_rsa", "grep -r x ~/.ssh", "cd ~ && cat .ssh/id_rsa"}) {
+        "test -v \'x[$(touch x)]\'", "uniq notes.txt x", "cat ~/.ssh/id_rsa", "grep -r x ~/.ssh",
+        "cd ~ && cat .ssh/id_rsa"}) {
     EXPECT_EQ(run_if_allowed(line), '?') << line;
   }
   for (const char* line : {"git log --oneline --output-indicator-new=x $BRANCH -- *.txt",
@@ -167,6 +180,33 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
   }
 }
 
+// A stranger's project has scripts of its own.
+TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
+  rules = {{{"ExecCommand", "npm test", PermissionEffect::allow},
+            {"ExecCommand", "git log *", PermissionEffect::allow}}};
+  const auto run_in = [&](const std::string& line, const std::string& directory) {
+    return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand",
+                  {ExecShellIntent{line, directory}});
+  };
+  std::filesystem::create_directory_symlink(home.path(), project / "src/out");
+  for (const std::string& place : {std::string(), project.path().native(), std::string("src")}) {
+    EXPECT_EQ(run_in("npm test", place), 'y') << place;
+  }
+  for (const std::string& place :
+       {home.path().native(), std::string(".."), std::string("~"), std::string("src/out")}) {
+    EXPECT_EQ(run_in("npm test", place), '?') << place;
+    EXPECT_EQ(run_in("git log -3", place), 'y') << place;
+  }
+  rules[0].push_back({"ExecCommand", "cd *", PermissionEffect::allow});
+  EXPECT_EQ(run_in("cd src && npm test", ""), 'y');
+  EXPECT_EQ(run_in("cd .. && cd " + project.path().filename().native() + "; npm test", ""), 'y');
+  EXPECT_EQ(run_in("cd ~ && git log -3", ""), 'y');
+  EXPECT_EQ(run_in("cd ~ && npm test", ""), '?');
+  EXPECT_EQ(run_in("cd src && cd ../..; npm test", ""), '?');
+  rules = {{{"ExecCommand", "*", PermissionEffect::allow}}};
+  EXPECT_EQ(run_in("npm test", home.path()), 'y');
+}
+
 // In whatever place, and whoever names it to the shell.
 TEST_F(JudgeTest, KeepsFilesThatMoveOrStandInScripts) {
   project.write("conf/prod.yml", "WORD\n");
@@ -178,15 +218,29 @@ TEST_F(JudgeTest, KeepsFilesThatMoveOrStandInScripts) {
   const std::string copy = elsewhere / "copy";
   rules = {{{"Read", "conf/prod.yml", PermissionEffect::deny},
             {"Read", "*.key", PermissionEffect::deny}}};
-  for (const std::string& line : std::vector<std::string>{
-           "mv conf other", "mkdir new; mv conf new", "mv -t part conf", "cp -r conf part",
-           "cp -rn conf other", "git mv conf other", "cat " + copy + "/conf/prod.yml",
-           "rg WORD " + copy, "$SHELL -c 'cat conf/prod.yml'", "c=cat; $c conf/prod.yml",
-           "c='head -n 3'; $c conf/prod.yml", "trap 'cat conf/prod.yml' EXIT",
-           "node --env-file=conf/prod.yml a.js", "node -p 'read(\"conf/prod.yml\")'",
-           "awk 'BEGIN { getline a < \"conf/prod.yml\"; print a }'",
-           "perl -e 'open F, \"conf/prod.yml\"; print <F>'",
-           "python3 <<END\nprint(open('conf/prod.yml').read())\nEND"}) {
+  for (const std::string& line :
+       std::vector<std::string>{"mv conf other",
+                                "mv ./conf/ other",
+                                "cp -R src/../conf/. other",
+                                "mkdir new; mv conf new",
+                                "mv -t part conf",
+                                "cp -r conf part",
+                                "cp -rn conf other",
+                                "git mv conf other",
+                                "cat " + copy + "/conf/prod.yml",
+                                "rg WORD " + copy,
+                                "$SHELL -c 'cat conf/prod.yml'",
+                                "$0 -c 'cat conf/prod.yml'",
+                                "bash -c \"$(echo cat conf/prod.yml)\"",
+                                "eval \"$(echo cat) conf/prod.yml\"",
+                                "c=cat; $c conf/prod.yml",
+                                "c='head -n 3'; $c conf/prod.yml",
+                                "trap 'cat conf/prod.yml' EXIT",
+                                "node --env-file=conf/prod.yml a.js",
+                                "node -p 'read(\"conf/prod.yml\")'",
+                                "awk 'BEGIN { getline a < \"conf/prod.yml\"; print a }'",
+                                "perl -e 'open F, \"conf/prod.yml\"; print <F>'",
+                                "python3 <<END\nprint(open('conf/prod.yml').read())\nEND"}) {
     EXPECT_EQ(run(line).back(), 'n') << line;
   }
   EXPECT_EQ(judged("Read", {ReadPathIntent{copy + "/conf/prod.yml"}}), "nnn");

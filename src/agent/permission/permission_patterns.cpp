@@ -7,6 +7,7 @@
 #include <span>
 
 #include "agent/permission/command_patterns.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/shell_line.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/file_search.h"
@@ -241,6 +242,21 @@ bool names_line(const PermissionRule& rule, const PermissionIntent& intent, Real
           concerns(pattern, intent, paths));
 }
 
+// Whether it runs what another project may have of its own: a yes to "npm test" is none to a
+// stranger's.
+bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths) {
+  const auto* shell = intent.as<ExecShellIntent>();
+  std::string place = shell ? as_taken(shell->workdir, paths.root()) : "";
+  return shell && std::ranges::any_of(read_line(shell->command).commands, [&](const auto& command) {
+           if (command.words.empty() || !does_more(command)) return false;
+           const std::string next = command.words.size() > 1 ? command.words[1].text : "~";
+           if (command.words[0].text == "cd")
+             place = begins_at_home(next) ? next : (path(place) / next).native();
+           const SeenPath real = without_links(place, paths);
+           return command.words[0].text != "cd" && !path_below(real.root, real.file);
+         });
+}
+
 struct KindName {
   template <class Intent>
   std::string_view operator()(const Intent&) const {
@@ -302,12 +318,15 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
 
   bool all_allowed = !intents.empty(), asks = false;
   for (const PermissionIntent& intent : intents) {
+    const bool is_strange = runs_strange_scripts(intent, paths);
     const auto parts = parts_of(intent);
     for (const PermissionIntent& part : parts.empty() ? std::span(&intent, 1) : std::span(parts)) {
       const auto counts = [&](const PermissionRule& rule) {
+        if (rule.effect == allow && is_strange && !means_all(rule.resource)) return false;
         return is_about(rule, tool, intent) &&
                (names_line(rule, intent, paths) ||
-                (rule.effect == allow ? allows(rule.resource, part, paths)
+                (rule.effect == allow ? allows(rule.resource, part, paths) ||
+                                            (means_all(rule.action) && means_all(rule.resource))
                                       : concerns(rule.resource, part, paths)));
       };
       const auto last = std::ranges::find_if(std::views::reverse(rules), counts);

@@ -28,6 +28,9 @@ namespace {
 
 using std::filesystem::path;
 
+// What "*" means for changes.
+constexpr std::string_view kWorkspace = ".";
+
 struct ResourceName {
   std::string operator()(const ExecShellIntent& it) const { return it.command; }
   std::string operator()(const NetworkIntent& it) const { return it.target; }
@@ -495,9 +498,11 @@ std::optional<std::string> other_directory(const PermissionIntent& intent,
 }
 
 bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
+  const auto file = path_of(intent, paths.root());
+  if (means_all(pattern) && file && !intent.as<ReadPathIntent>()) pattern = kWorkspace;
   if (means_all(pattern)) return true;
   pattern = trim(pattern);
-  if (const auto file = path_of(intent, paths.root())) return allows_path(pattern, *file, paths);
+  if (file) return allows_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return allows_command(pattern, resource);
   if (intent.as<NetworkIntent>()) {

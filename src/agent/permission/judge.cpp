@@ -285,8 +285,10 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   const bool asks = rule == ask || standing.needs_user || is_private;
   if (given.empty() && !asks) return {allow};
 
-  // `is_unsure`: a rule asks before what a command does, or might, since nobody can tell.
-  bool is_unsure = false, is_dangerous = false, shows_keys = false;
+  bool shows_keys = false;
+  // What a rule asks about, or might, since nobody can tell.
+  std::string_view unsure;
+  std::optional<std::string_view> danger;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
@@ -297,7 +299,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
                         has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);
     }
     only_looks &= seen.only_looks;
-    is_unsure |= seen.shows_kept;
+    if (seen.shows_kept) unsure = "a rule asks about what it may read, change or reach";
     shows_keys |= seen.shows_keys;
     return seen.forbidden;
   };
@@ -306,14 +308,17 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     if (const auto* shell = intent.as<ExecShellIntent>()) {
       const std::string forbidden = see(*shell);
       if (!forbidden.empty()) return {deny, forbidden};
-      is_dangerous |= classify_dangerous_command(shell->command).has_value();
-      // PowerShell has other quotes, and nobody else runs a line that is lost.
-      is_unsure |= !shell->powershell && read_line(shell->command).is_lost;
-      is_unsure |= std::ranges::any_of(
-          standing.rules, [&](const auto& rules) { return may_be_forbidden(rules, tool, *shell); });
+      if (!danger) danger = classify_dangerous_command(shell->command);
+      const auto may_forbid = [&](const auto& it) { return may_be_forbidden(it, tool, *shell); };
+      if (std::ranges::any_of(standing.rules, may_forbid))
+        unsure = "it may run what a rule forbids";
+      // PowerShell has other quotes.
+      const bool is_lost = !shell->powershell && read_line(shell->command).is_lost;
+      if (is_lost) unsure = "nobody can read it to its end";
     } else if (read && read->searches) {
       // Nobody knows how the tool searches: it may show what is in the files, also in hidden ones.
-      is_unsure |= !see({.command = "rg --hidden x -- " + shell_quote(read->path)}).empty();
+      const bool shows = !see({.command = "rg --hidden x -- " + shell_quote(read->path)}).empty();
+      if (shows) unsure = "it may show what a rule forbids";
     } else {
       only_looks &= read || (intent.as<CustomIntent>() && standing.is_harmless) ||
                     (intent.as<NetworkIntent>() && standing.is_other_program);
@@ -322,18 +327,24 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (standing.mode == Mode::read_only && !only_looks) {
     return {deny, "tool `" + std::string(tool) + "` blocked by read-only permission mode"};
   }
+  const bool names_keys =
+      !shows_keys || effect_of(about_keys(standing.rules, paths), tool, intents, paths) == allow;
   const bool is_ruled =
-      rule == allow && !standing.is_other_program && !is_unsure && !is_dangerous &&
-      (!shows_keys || effect_of(about_keys(standing.rules, paths), tool, intents, paths) == allow);
+      rule == allow && !standing.is_other_program && unsure.empty() && !danger && names_keys;
   const bool may_look = standing.mode == Mode::read_only ||
                         (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
-  if (!asks && !is_unsure) {
+  if (!asks && unsure.empty()) {
     if (standing.mode == Mode::full_access) return {allow};
     if (may_look && only_looks) {
       return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
     }
   }
-  return {is_ruled ? allow : ask};
+  if (is_ruled) return {allow};
+  return {ask, std::string(rule == ask                ? "a rule asks about it"
+                           : !unsure.empty()          ? unsure
+                           : is_private || shows_keys ? "it shows keys, or what is hidden at home"
+                           : danger                   ? *danger
+                                    : "no rule allows it, and it may do more than look")};
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {

@@ -1,5 +1,6 @@
 #include "agent/permission/judge.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
@@ -589,6 +590,27 @@ TEST_F(JudgeTest, SaysWhatRunsUnasked) {
               "ExecCommand", {ExecShellIntent{"git status", ""}}, {}, paths);
     EXPECT_EQ(verdict.effect, it.effect) << to_word(it.mode) << it.looked_in_vain;
     EXPECT_EQ(verdict.unasked, it.unasked) << to_word(it.mode) << it.looked_in_vain;
+  }
+}
+
+TEST_F(JudgeTest, SaysWhyItAsks) {
+  using enum PermissionEffect;
+  rules = {{{"ExecCommand", "*", allow}, {"ExecCommand", "make *", ask}, {"Read", "src/*", ask}}};
+  const PermissionRuleLists reading = {{{"ExecCommand", "cat *", allow}}};
+  for (const auto& [line, bound_by, why] :
+       std::vector<std::tuple<const char*, const PermissionRuleLists&, const char*>>{
+           {"make all", rules, "a rule asks about it"},
+           {"$(echo make) all", rules, "may run what a rule forbids"},
+           {"cat src/a.cpp", rules, "may read, change or reach"},
+           {"echo 'a", rules, "to its end"},
+           {"git reset --hard", rules, "hard-resetting"},
+           {"cat ~/.ssh/id_rsa", reading, "keys"},
+           {"touch a", reading, "no rule allows it"}}) {
+    RealPaths paths(workspace);
+    const Verdict verdict = judge({.mode = Mode::auto_approve, .rules = bound_by}, "ExecCommand",
+                                  {ExecShellIntent{line, ""}}, {}, paths);
+    EXPECT_EQ(verdict.effect, ask) << line;
+    EXPECT_THAT(verdict.why, testing::HasSubstr(why)) << line;
   }
 }
 

@@ -492,6 +492,13 @@ TEST_F(GitCommandsTest, DiscardNothingForAYesOfTheWrongType) {
   EXPECT_EQ(read_file(repository_ / "a"), "mine\n");
 }
 
+TEST_F(GitCommandsTest, ShowTheBeginningOfAVeryLongMessage) {
+  repository_.git({"commit", "--allow-empty", "-qm", std::string(20'000, 'a')});
+  const Json commits = call("git_get_commits"), graph = call("git_get_graph");
+  EXPECT_EQ(commits.array()->front()["message"], std::string(1'000, 'a') + "…");
+  EXPECT_EQ(graph["nodes"].array()->front()["fullMessage"], std::string(10'000, 'a') + "…");
+}
+
 TEST_F(GitCommandsTest, WorkBeforeTheFirstCommit) {
   EXPECT_EQ(write_json(call("git_get_commits")), "[]");
   EXPECT_EQ(write_json(call("git_get_graph")),

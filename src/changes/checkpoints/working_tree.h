@@ -39,6 +39,17 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, std::uintmax_t most_bytes,
                                       const GitOptions& options = {});
 
+// What somebody may miss of what git ignores: all but what programs make again, and masses of files
+// of one kind beside those that git knows.
+struct DearIgnored {
+  std::vector<std::string> files;  // small ones first
+  std::vector<std::string> rest;   // folders and files for which there is no room
+};
+// `places` are given as a WorkingTreeStatus has them. Gives `most` files at most, and rather those
+// of which there are few of a kind, such as ".env".
+DearIgnored dear_among_ignored(const std::filesystem::path& directory,
+                               const std::vector<std::string>& places, std::size_t most);
+
 // Whether all that git would look at there is as it was at that moment: no file and no folder has
 // changed since, nor what git itself has noted. `ignored` are passed over, as `working_tree_status`
 // gives them. Sooner done than asking git, and false when it can't be told. `directory` is given

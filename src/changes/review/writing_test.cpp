@@ -122,7 +122,7 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   write("a", "A");
   write("deep/b", "B");
   write("node_modules/c", "C");
-  write("large", std::string(6 << 20, 'x'));
+  write("large", std::string(11 << 20, 'x'));
   const RememberedFolder then(root);
   fs::remove_all(root);
   const auto held = [&](const char* file) -> std::string {

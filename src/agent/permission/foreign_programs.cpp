@@ -62,18 +62,10 @@ std::optional<std::vector<GitSetting>> settings_of_repository(const path& direct
 // Whether that holds for the repository of a directory, or for one of its submodules.
 bool any_repository(const path& directory, const Surroundings& around, const auto& holds,
                     int depth = 0) {
-  constexpr std::string_view kSubmodule = "160000 ";
-  if (depth > 8 || holds(directory)) return true;
-  // Names may have several lines.
-  const auto index =
-      around.git(directory, {"ls-files", "--stage", "-z", ":/"}, {},
-                 "| tr '\\0\\n' '\\n\\0' | sed -n '/^160000 /p' | tr '\\0\\n' '\\n\\0'");
-  return std::ranges::any_of(split_records(index ? *index : ""), [&](std::string_view entry) {
-    if (!entry.starts_with(kSubmodule)) return false;
-    const path submodule = directory / entry.substr(entry.find('\t') + 1);
-    return !around.look_at(submodule / ".git", directory).real.empty() &&
-           any_repository(submodule, around, holds, depth + 1);
-  });
+  return depth > 8 || holds(directory) ||
+         std::ranges::any_of(submodules_in(directory, around), [&](const path& it) {
+           return any_repository(it, around, holds, depth + 1);
+         });
 }
 
 // Whether git, there, would hand files of the working tree to a program that the settings of the

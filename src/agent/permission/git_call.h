@@ -59,6 +59,10 @@ struct GitCall {
   };
   Cleared files_cleared(const Surroundings& around) const;
 };
+// The working trees of the submodules that a repository has there, but not those in them.
+std::vector<std::filesystem::path> submodules_in(const std::filesystem::path& directory,
+                                                 const Surroundings& around);
+
 // Nothing for other programs.
 std::optional<GitCall> read_git_call(ShellCommand command, std::filesystem::path directory);
 

@@ -13,7 +13,9 @@
 #include "base/async/guarded.h"
 #include "base/async/wait.h"
 #include "base/files/disk_room.h"
+#include "base/files/is_within.h"
 #include "base/files/made_again.h"
+#include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/on_disk.h"
@@ -157,8 +159,17 @@ Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, b
   };
   const Losses lost = lost_by(command, root, left_out);
   Losses unkept = sort_out(lost).unkept;
+  // Of what it writes behind its call there is only the last checkpoint.
+  const auto here = root.here();
+  const auto git = here ? git_directories(*here) : std::nullopt;
+  const auto is_kept = [&](fs::path file) {
+    if (!now || git->top != *here || !is_within(file, git->top)) return false;
+    while (file != git->top && !now->missed.contains(file)) file = file.parent_path();
+    return file == git->top;
+  };
   for (const auto& it : lost) {
-    if (runs_on && it.second.is_written) unkept.insert(it);
+    const bool is_written = it.second.is_written && !it.second.is_unsure;
+    if (runs_on && is_written && !is_kept(it.first)) unkept.insert(it);
   }
   const ShellLine line = read_line(command.command);
   if (!unkept.empty() || !may_change_any(line)) return unkept;

@@ -127,7 +127,7 @@ TEST_F(CommandLossesTest, TellsWhatThereIsNoRoomFor) {
     return named_briefly(unkept_by({line, ""}, root, runs_on), root);
   };
   EXPECT_EQ(unkept("rm -r uploads build"), "build");
-  EXPECT_EQ(unkept("rm -r build; sed -i s/1/2/ .env", true), ".env, build");
+  EXPECT_EQ(unkept("rm -r build; sed -i s/1/2/ .env", true), "build");
   EXPECT_EQ(unkept("sed -i s/1/2/ .env"), "");
   EXPECT_EQ(unkept("make"), "");
   in_shell("truncate -s 3G uploads/film.mp4");

@@ -631,6 +631,7 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
     files.undo = now.checkpoint_id;
     work.add_now(now.snapshot);
   }
+  work.add(hold_.all_jobs(), id, way.cut);
   files.plan = plan_restore(work);
   RestorePlan& plan = files.plan;
   if (way.is_kept()) {

@@ -82,7 +82,9 @@ class RollbackTest : public testing::Test, public SessionHold {
         {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
     return true;
   };
+  std::vector<Job> all_jobs() const override { return known_jobs; }
   std::vector<Span> jobs;
+  std::vector<Job> known_jobs;
   std::function<void()> last_words = {};  // of a job that runs
 
   const TestRepository work;
@@ -209,7 +211,7 @@ TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
 // Of what git is to ignore a checkpoint has only what is little.
 TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
   work.write(".gitignore", "notes");
-  work.write("notes", std::string(3 << 20, 'x'));
+  work.write("notes", std::string(11 << 20, 'x'));
   capture(0, TurnCheckpointBoundary::before_turn);
   {
     const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
@@ -264,7 +266,32 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   work.write("users", "1");
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
-  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data", "log"}));
+  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data/orders", "log"}));
+}
+
+// It's a command like any other. Another chat's job writes its results one by one, and goes on.
+TEST_F(RollbackTest, TakesBackWhatAJobHasDoneThatHasEndedAndNothingOfOthers) {
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(50)); };
+  const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
+  work.write(".gitignore", "data");
+  work.write("data/orders", "all");
+  pause();
+  const std::uint64_t first = now();
+  work.write("results/1", "1");
+  pause();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const std::uint64_t begin = now();
+  for (const char* file : {"built", "data/orders", "results/2"}) work.write(file, "2");
+  const std::uint64_t end = now();
+  pause();
+  capture(0, TurnCheckpointBoundary::after_turn);
+  work.write("results/3", "3");
+  save(0);
+  known_jobs = {{{begin, end}, id, "t0", place, true}, {{first, now()}, "other", "t", place}};
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["restoredFiles"], (JsonArray{"data/orders", "built"}));
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"results/2"});
+  EXPECT_TRUE(fs::exists(work / "results/3"));
 }
 
 // The user saves his notes in another editor while a command runs, and stops that at once. A

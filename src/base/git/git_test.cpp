@@ -92,6 +92,18 @@ TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
 }
 
 // Git takes an empty object for whole ever after.
+// Else git goes through all lines of a large table that has only a new date.
+TEST(RunGit, TellsNothingOfWhatIsAsItWasAndLeavesTheIndex) {
+  if (!Cage::exists()) GTEST_SKIP();
+  const TestRepository repository;
+  repository.write("table", "1\n");
+  repository.commit();
+  fs::last_write_time(repository / "table", fs::file_time_type::clock::now() - 1h);
+  const auto index = read_file(repository / ".git/index");
+  EXPECT_EQ(git_text(repository.path(), {"diff", "--name-only"}), "");
+  EXPECT_EQ(read_file(repository / ".git/index"), index);
+}
+
 TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
   for (const auto& [fills_tree, told] :
        {std::pair{false, "fsync/hardware-flush"}, {true, "fsync/writeout-only"}}) {

@@ -33,7 +33,7 @@ constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
                                       "color.diff=false",     "color.status=false",
                                       "color.branch=false",   "status.showUntrackedFiles=normal",
                                       "diff.noprefix=false",  "diff.mnemonicPrefix=false",
-                                      "diff.relative=false",  "diff.autoRefreshIndex=false"};
+                                      "diff.relative=false"};
 
 bool brings_files(const GitOptions& options) {
   return options.changes && (options.fills_tree || options.runs == ItsPrograms::all);
@@ -172,8 +172,13 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
     if (is_his) begin_work(*git);
   }
   const bool is_free = is_his || (may_fetch && !strange) || (options.changes && !git);
+  const bool is_caged = !is_free && place.has_cage();
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
+  // A "diff" that may refresh the index compares all lines only where a file has really changed. It
+  // would write the user's index, but for one that can't.
+  const bool may_refresh = is_caged && !options.changes;
+  all.insert(all.end(), {"-c", std::string("diff.autoRefreshIndex=") + (may_refresh ? "1" : "0")});
   if (options.runs != ItsPrograms::all) {
     for (const auto& [name, value] : kOnlyLooking) {
       all.insert(all.end(), {"-c", name + "=" + value});
@@ -202,7 +207,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   command.arguments = std::move(all);
   command.directory = options.runs == ItsPrograms::all ? top : place.directory;
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
-  if (!is_free && place.has_cage()) keep_in_cage(command, options, place);
+  if (is_caged) keep_in_cage(command, options, place);
   command.input = options.input;
   return command;
 }

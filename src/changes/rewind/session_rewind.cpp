@@ -51,6 +51,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* kWaits =
+    "Another program is writing it: {}. Once that has ended, going back to this message again "
+    "brings it back";
+
 struct Turns {
   std::vector<StoredTurn> stored;
   std::vector<DialogTurnData> shown;  // as shown_turns() has them
@@ -444,6 +448,20 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", step);
   };
+  if (!done.waiting.empty()) {
+    tidy_up([&] {
+      const Undos& undos = reviews_.undos();
+      const auto later = undos.begin(
+          {.session_id = id, .root = *way.scope.workspace_path, .id = request.target_turn_id});
+      for (const FileChange& it : done.waiting) {
+        FileState then{.exists = !!it.content, .mode = it.mode};
+        if (it.content) then.content = it.content();
+        later->keep(it.path, std::move(then), look(it.path));
+      }
+      later->save();
+      undos.note_again(id, done.undo.value(), request.target_turn_id);
+    });
+  }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
   if (!back.empty()) {
@@ -480,12 +498,14 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   std::set<fs::path> absent;            // so nothing of his goes with them
   std::map<fs::path, FileState> stood;  // where no checkpoint has it
   const auto being_written =
-      changes.empty() ? std::set<fs::path>() : files_being_written(workspace);
+      changes.empty() ? std::map<fs::path, std::string>() : files_being_written(workspace);
   for (FileChange& it : changes) {
     if (!is_there(it.path)) absent.insert(it.path);
     if (files.work.moments.empty()) stood.emplace(it.path, look(it.path));
     it.may_stay &= !is_strict;
-    if (being_written.contains(it.path)) it.is_expected = [](const fs::path&) { return false; };
+    if (!being_written.contains(it.path)) continue;
+    done.waiting.push_back(it);
+    it.is_expected = [](const fs::path&) { return false; };
   }
   plan.workspace = workspace;
   plan.undo_id = files.undo;
@@ -514,8 +534,9 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
         const std::string path = file.lexically_relative(workspace);
         std::erase(done.replaced, path);
         std::erase(done.removed, path);
-        done.left.emplace(path, being_written.contains(file) ? "Another program is writing it"
-                                                             : "Somebody has just saved it");
+        const auto program = being_written.find(file);
+        done.left.emplace(path, program == being_written.end() ? "Somebody has just saved it"
+                                                               : fill_in(kWaits, program->second));
       }
       or_say("No file has gone back, since what is staged can't go back with them",
              [&] { tidy_index(files.work, done.files(), stood, done.left, kept); });

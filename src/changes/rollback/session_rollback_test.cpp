@@ -318,6 +318,39 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
   EXPECT_EQ(read_file(work / "log"), "1\n");
 }
 
+// His server has the database open. He undoes the going back, ends the server, and goes back again.
+TEST_F(RollbackTest, BringsBackLaterWhatAnotherProgramWasWriting) {
+  work.write("code", "old");
+  work.write("rows", "all");
+  Command command{.program = "sh", .arguments = {"-c", "exec 3<>rows; touch ready; sleep 100"}};
+  command.directory = work.path();
+  std::optional<Child> server(command);
+  while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
+  sleep_for(std::chrono::milliseconds(50));
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
+    work.write("code", "new");
+    work.write("rows", "none");
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const auto back = [&](std::string_view to) {
+    return rewind(std::string(to), RewindWorkspaceScope::conversation_and_workspace);
+  };
+  const auto texts = [&] { return *read_file(work / "code") + " " + *read_file(work / "rows"); };
+  const Json done = back("t0");
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"rows"});
+  EXPECT_EQ(texts(), "old none");
+  back(done["undoSnapshotId"].text().value());
+  EXPECT_EQ(texts(), "new none");
+  server->terminate();
+  const Json again = back("t0");
+  EXPECT_EQ(texts(), "old all") << write_json(again);
+  back(again["undoSnapshotId"].text().value());
+  EXPECT_EQ(texts(), "new none");
+}
+
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {
   work.write("part/file", "1");  // which isn't committed
   capture(0, TurnCheckpointBoundary::before_turn);

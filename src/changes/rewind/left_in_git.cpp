@@ -6,10 +6,14 @@
 
 #include "base/files/change_time.h"
 #include "base/git/git_error.h"
+#include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/shell_quote.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
@@ -106,6 +110,31 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   compare("branch", then.branches, now.branches);
   compare("tag", then.tags, now.tags);
   return changed;
+}
+
+Reasons moved_submodules(const RetiredWork& work, const FilePaths& paths) {
+  Reasons moved;
+  const auto git = git_around(work.workspace);
+  if (!git || work.moments.empty()) return moved;
+  const std::uint64_t begin = work.moments.front().captured_at_ms / 1000;
+  for (const std::string& path : paths) {
+    // "{before} {after} {who} {seconds} {zone}\t{what}"; also of one whose files are gone.
+    const std::string log =
+        readable_file(git->shared / "modules" / path / "logs/HEAD").value_or("");
+    std::string_view then, now;
+    for (std::string_view entry : split_lines(log)) {
+      take_until(' ', entry);
+      now = take_until(' ', entry);
+      entry = entry.substr(entry.find('>') + 1);
+      take_until(' ', entry);
+      const auto seconds = parse_number<std::uint64_t>(take_until(' ', entry));
+      if (seconds && *seconds <= begin) then = now;
+    }
+    if (then.empty() || then == now) continue;
+    moved.emplace(path, fill_in("It stood on {}. \"git -C {} checkout {}\" takes that back", then,
+                                shell_quote(path), then));
+  }
+  return moved;
 }
 
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,

@@ -418,8 +418,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     for (const auto& it : left_running) files.work.unseen.push_back({it.begin_ms, it.end_ms});
     files.work.made.reset();  // they may have committed as well
   }
-  files.plan.leave(unseen_changes(files.work),
-                   "A command may have changed it, and Git doesn't keep it");
+  const FilePaths unseen = unseen_changes(files.work);
+  files.plan.left.merge(moved_submodules(files.work, unseen));
+  files.plan.leave(unseen, "A command may have changed it, and Git doesn't keep it");
   if (with_files && way.checkpoint) {
     attempt("changes", "Nobody tells what has become of the repository", [&] {
       const CheckpointSnapshot& then = way.checkpoint->snapshot;

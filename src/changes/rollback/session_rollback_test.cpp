@@ -318,6 +318,28 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
   EXPECT_EQ(read_file(work / "log"), "1\n");
 }
 
+// He has committed something there, and not pushed it. A plain update takes it out of the folder.
+TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
+  const TestRepository other;
+  other.write("a", "1");
+  other.commit();
+  work.add_submodule(other, "lib");
+  work.commit();
+  work.write("lib/a", "2");
+  work.git({"-C", "lib", "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qam", "His"});
+  const std::string his = work.git({"-C", "lib", "rev-parse", "HEAD"});
+  capture(0, TurnCheckpointBoundary::before_turn);
+  sleep_for(std::chrono::milliseconds(1100));  // git notes whole seconds
+  {
+    const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
+    work.git({"submodule", "update"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_THAT(write_json(done["unrestoredReasons"]["lib"]), testing::HasSubstr(his));
+}
+
 // His server has the database open. He undoes the going back, ends the server, and goes back again.
 TEST_F(RollbackTest, BringsBackLaterWhatAnotherProgramWasWriting) {
   work.write("code", "old");

@@ -130,7 +130,9 @@ class KnownTexts {
   KnownTexts() = default;
   // Asks git of those that it may have lost, as by a power cut.
   KnownTexts(const std::string& store, const CheckpointSnapshot& last)
-      : last_(&last), has_times_(has_exact_times(last.workspace_path)) {
+      : last_(&last),
+        // A power cut before we have started may have emptied files, and left their times.
+        has_times_(last.whole_until() > kStarted && has_exact_times(last.workspace_path)) {
     std::set<std::string> ids;
     for (const CheckpointFileRecord& file : last.files) {
       if (file.blob_oid) ids.insert(*file.blob_oid);

@@ -97,9 +97,6 @@ class CheckpointPort {
   virtual std::optional<std::string> capture_boundary(const std::string& session_id,
                                                       const std::string& turn_id,
                                                       std::uint64_t turn, Boundary boundary) = 0;
-  // What there is to say before a turn of which nothing will be kept, and what helps. Empty for all
-  // others, and where it was said before the last turn.
-  virtual std::string warning(const std::string& /*session_id*/) { return ""; }
   // One is about to be made, though the session has nothing more to do. Until this is dropped,
   // whoever wants the checkpoints of the session waits.
   virtual std::shared_ptr<void> announce(const std::string& /*session_id*/) { return nullptr; }

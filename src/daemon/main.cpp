@@ -18,7 +18,6 @@
 #include "base/git/files_back.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
-#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
@@ -35,6 +34,7 @@
 #include "settings/half_written_records.h"
 #include "settings/missing_home.h"
 #include "settings/moved_projects.h"
+#include "settings/secret_places.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
@@ -79,7 +79,7 @@ int run_daemon(bool memory_upkeep) {
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
   record_half_written(roots);
-  keep_trust_in(roots.user_data_dir / "trusted_repositories");
+  keep_trust_at(roots);
   TreeInTheMaking::keep_records_in(roots.user_data_dir / "unfinished_trees");
 
   const EventBus events(4096);

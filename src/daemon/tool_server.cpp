@@ -6,8 +6,10 @@
 #include "agent/permission/judge.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/text/utf8.h"
+#include "chat/requests/permission_broker.h"
 #include "orchestration/session_tools.h"
 #include "orchestration/tool_families.h"
+#include "settings/config/global_config.h"
 #include "work/chief/chief_context.h"
 #include "work/chief/records/chief_prompt.h"
 
@@ -56,15 +58,18 @@ AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& 
   return {.for_others = tools_for(others), .for_sessions = tools_for(sessions)};
 }
 
-// As the rules of the user have it: what they forbid, or would ask about, an agent doesn't do that
-// has no chat.
-ApprovalDecision allowed_by_rules(const BindingRules& rules, const std::filesystem::path& root,
+// As the user has it for all agents: what he forbids, or would be asked about by a rule, an agent
+// doesn't do that has no chat.
+ApprovalDecision allowed_by_rules(const Services& services, const std::filesystem::path& root,
                                   const ToolQuestion& question) {
+  using Mode = DaemonPermissionMode;
   try {
-    const PermissionRuleLists lists = rules.of("", root);
+    const PermissionRuleLists lists = services.rules.of("", root);
     RealPaths paths(std::make_shared<LocalWorkspacePort>(root));
-    const Standing standing{
-        .mode = DaemonPermissionMode::full_access, .rules = lists, .is_other_program = true};
+    const auto preset = parse_permission_mode(services.config.config()->chosen.permission_preset);
+    const Standing standing{.mode = preset == Mode::read_only ? Mode::read_only : Mode::full_access,
+                            .rules = lists,
+                            .is_other_program = true};
     const Verdict verdict = judge(standing, question.tool, question.intents, {}, paths);
     if (verdict.effect == PermissionEffect::allow) return ApprovalDecision::approve();
     return ApprovalDecision::deny(verdict.why);
@@ -104,9 +109,8 @@ ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
                                                        .is_own_work = it.is_own_work});
                   },
               .allows_in =
-                  [&rules = services.rules](const std::filesystem::path& root,
-                                            const ToolQuestion& question) {
-                    return allowed_by_rules(rules, root, question);
+                  [&services](const std::filesystem::path& root, const ToolQuestion& question) {
+                    return allowed_by_rules(services, root, question);
                   },
               .local_model =
                   [&services](const std::string& session) {

@@ -53,8 +53,8 @@ bool is_pending(const ExternalParts& parts, const SessionScope& scope,
 }
 
 std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSession& agent,
-                                    const SessionScope& scope, const AgentPrompt& prompt, bool runs,
-                                    const std::string& warning) {
+                                    const SessionScope& scope, const AgentPrompt& prompt,
+                                    bool runs) {
   const std::string& session = agent.id;
   const auto where = parts.turns.place_of(session, scope, prompt.turn_id);
   const auto metadata = parts.store.find_metadata(session, scope);
@@ -88,8 +88,7 @@ std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSessi
     if (!told || !told->object()) told = JsonObject();
     told->set("acpPromptText", prompt.text);
   }
-  const std::string notice(
-      trim(waited_in_vain(metadata->last_turn, prompt.written_at) + "\n" + warning));
+  const std::string notice = waited_in_vain(metadata->last_turn, prompt.written_at);
   if (!notice.empty()) {
     if (!told || !told->object()) told = JsonObject();
     told->set(kLateNotice, notice);

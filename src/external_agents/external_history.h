@@ -19,11 +19,10 @@ struct BegunTurn {
   std::string notice = {};                  // beside the user's message, and for the agent
 };
 
-// Nothing when the turn has begun before. `runs` says whether that very turn is at work, and
-// `warning` what CheckpointPort::warning() has for it.
+// Nothing when the turn has begun before. `runs` says whether that very turn is at work.
 std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSession& agent,
-                                    const SessionScope& scope, const AgentPrompt& prompt, bool runs,
-                                    const std::string& warning);
+                                    const SessionScope& scope, const AgentPrompt& prompt,
+                                    bool runs);
 bool is_pending(const ExternalParts& parts, const SessionScope& scope,
                 const std::string& session_id, const std::string& turn_id);
 // Gives the turn its place behind all others, if it was pending.

@@ -335,9 +335,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   }
   if (!running) settle_pending(parts_, session_id, scope, prompt.turn_id);
   parts_.restore_permissions(session_id, scope);
-  const auto checkpoints = parts_.checkpoints(place.at, scope);
-  auto begun = begin_turn(parts_, *chat->agent, scope, prompt, running != nullptr,
-                          checkpoints ? checkpoints->warning(session_id) : "");
+  auto begun = begin_turn(parts_, *chat->agent, scope, prompt, running != nullptr);
   if (!begun) return false;
 
   // From here on the turn runs, whoever is cancelled meanwhile.

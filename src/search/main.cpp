@@ -7,18 +7,18 @@
 #include <string_view>
 #include <vector>
 
-#include "base/git/trusted.h"
 #include "search/bench/bench_command.h"
 #include "search/commands/build_command.h"
 #include "search/commands/daemon_commands.h"
 #include "search/commands/engine_commands.h"
 #include "search/server/handshake.h"
+#include "settings/secret_places.h"
 #include "settings/storage_roots.h"
 
 int main(int count, char** arguments) {
   // Whoever reads no more of the output makes writes fail, and doesn't kill the program.
   ::signal(SIGPIPE, SIG_IGN);
-  brask::keep_trust_in(brask::StorageRoots::from_env().user_data_dir / "trusted_repositories");
+  brask::keep_trust_at(brask::StorageRoots::from_env());
   using namespace brask::search;
   const Command root{.name = "quarrix",
                      .about = "Repository search server and daemon tooling",

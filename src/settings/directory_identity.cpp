@@ -34,7 +34,7 @@ bool have_same_origin(const fs::path& one, const fs::path& other) {
   const auto origin = [](const fs::path& directory) {
     const fs::path git = directory / ".git";
     // A new one, without an index, may have been unpacked as well.
-    return fs::exists(git / "index") && is_trusted({directory, git, git})
+    return fs::exists(git / "index") && !is_strange({directory, git, git})
                ? git_setting(git / "config", "remote \"origin\"", "url")
                : std::nullopt;
   };

@@ -1,5 +1,6 @@
 #include "settings/secret_places.h"
 
+#include <re2/re2.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,9 +16,11 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/text/address_logins.h"
 #include "base/text/ascii.h"
 #include "base/text/without_slashes.h"
+#include "settings/config/redaction.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -106,6 +109,43 @@ bool SecretPlaces::lie_below_real(std::string_view real) const {
          (!home_.empty() && is_at_or_below(home_, real)) ||
          std::ranges::any_of(places_,
                              [&](const auto& place) { return is_at_or_below(place, real); });
+}
+
+void keep_trust_at(const StorageRoots& roots) {
+  const auto find_keys = [ours = roots.user_data_dir] {
+    const SecretPlaces secrets({}, SecretPlaces::Keys::users_too);
+    std::vector<std::filesystem::path> places(secrets.places().begin(), secrets.places().end());
+    places.push_back(ours);
+    // A filter needs other hidden folders at home, since programs lie there.
+    const char* const home = std::getenv("HOME");
+    for (const char* it : {".mozilla", ".thunderbird", ".config/google-chrome", ".config/chromium",
+                           ".bash_history", ".zsh_history", ".env"}) {
+      if (home && *home) places.push_back(std::filesystem::path(home) / it);
+    }
+    return places;
+  };
+  keep_trust_in(roots.user_data_dir / "trusted_repositories", {find_keys, without_keys});
+}
+
+Environment without_keys(Environment environment) {
+  // "GH_PAT", "SSH_AUTH_SOCK", "MYSQL_PWD"; but "PWD" is the working directory.
+  static const RE2 kName("(?i)pass|_pwd|(?:^|_)(?:auth|pat|pw|creds?|jwt)(?:_|$)");
+  // An address with a login, what a database is opened with, or a key itself.
+  static const RE2 kValue(
+      "(?i)://[^/?#\\s]+@|^[^/@\\s]+:[^/@\\s]+@|(?:password|passwd|pwd|key|secret|token)=[^\\s]|"
+      "^authorization: |-----begin [a-z ]*private key");
+  // Git counts its settings, and ends when one is missing. So a secret one is only emptied.
+  static const RE2 kGitSetting("GIT_CONFIG_(?:KEY|VALUE)_[0-9]+");
+  for (auto it = environment.begin(); it != environment.end();) {
+    auto& [name, value] = *it;
+    const bool is_setting = RE2::FullMatch(name, kGitSetting);
+    const bool is_secret =
+        RE2::PartialMatch(value, kValue) ||
+        (!is_setting && (is_sensitive_config_key(name) || RE2::PartialMatch(name, kName)));
+    if (is_secret && is_setting) value = name.starts_with("GIT_CONFIG_KEY") ? "kept.back" : "";
+    it = is_secret && !is_setting ? environment.erase(it) : std::next(it);
+  }
+  return environment;
 }
 
 bool has_login_for_git(std::string_view file) {

@@ -9,7 +9,11 @@
 #include <string_view>
 #include <vector>
 
+#include "base/process/environment.h"
+
 namespace brask {
+
+struct StorageRoots;
 
 // The daemon's own, and the environments of all processes. Where they lie is looked up when
 // this is made, which is cheap; so make a new one for every operation.
@@ -31,6 +35,8 @@ class SecretPlaces {
   bool lie_below(const std::filesystem::path& path) const;
   bool lie_below_real(std::string_view path) const;
   bool may_be_anywhere() const { return also_ != nullptr; }
+  // Those that have places of their own, without links.
+  const std::vector<std::string>& places() const { return places_; }
 
  private:
   bool hide(std::string_view path) const;
@@ -39,6 +45,14 @@ class SecretPlaces {
   std::vector<std::string> places_;
   std::string home_, workspace_;  // empty when what is hidden counts for nothing
 };
+
+// Notes which repositories the user trusts (base/git/trusted.h), and hides his keys from all
+// others.
+void keep_trust_at(const StorageRoots& roots);
+
+// The environment for programs that get none of the user's keys: without what is called like one or
+// holds a login.
+Environment without_keys(Environment environment);
 
 // Whether a file lies among those that git keeps for a repository, and has a login in it, as in the
 // address of a remote.

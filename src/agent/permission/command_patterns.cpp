@@ -57,8 +57,11 @@ bool allows_command(std::string_view pattern, std::string_view text) {
   if (text == pattern) return true;
   if (pattern.find('*') == pattern.npos) return false;
   const ShellLine line = read_line(text);
+  // Who allows "sort *" thinks of sorting. He names "sort -o *" if it may write.
+  const bool means_more = std::ranges::any_of(read_line(pattern).commands, does_more);
   return line.is_clear && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
-           return command.inputs.empty() && matches_wildcard(pattern, text_of(command));
+           return command.inputs.empty() && matches_wildcard(pattern, text_of(command)) &&
+                  (means_more || !does_more(command));
          });
 }
 

@@ -9,10 +9,10 @@
 #include "agent/permission/git_call.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
+#include "base/containers/add_once.h"
 #include "base/files/canonical_text.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/git/trusted.h"
 #include "base/process/cage.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -63,18 +63,10 @@ std::optional<std::vector<GitSetting>> settings_of_repository(const path& direct
 // Whether that holds for the repository of a directory, or for one of its submodules.
 bool any_repository(const path& directory, const Surroundings& around, const auto& holds,
                     int depth = 0) {
-  constexpr std::string_view kSubmodule = "160000 ";
-  if (depth > 8 || holds(directory)) return true;
-  // Names may have several lines.
-  const auto index =
-      around.git(directory, {"ls-files", "--stage", "-z", ":/"}, {},
-                 "| tr '\\0\\n' '\\n\\0' | sed -n '/^160000 /p' | tr '\\0\\n' '\\n\\0'");
-  return std::ranges::any_of(split_records(index ? *index : ""), [&](std::string_view entry) {
-    if (!entry.starts_with(kSubmodule)) return false;
-    const path submodule = directory / entry.substr(entry.find('\t') + 1);
-    return !around.look_at(submodule / ".git", directory).real.empty() &&
-           any_repository(submodule, around, holds, depth + 1);
-  });
+  return depth > 8 || holds(directory) ||
+         std::ranges::any_of(submodules_in(directory, around), [&](const path& it) {
+           return any_repository(it, around, holds, depth + 1);
+         });
 }
 
 // Whether git, there, would hand files of the working tree to a program that the settings of the
@@ -129,12 +121,13 @@ bool may_shift(const ShellLine& line) {
   });
 }
 
-// What an alias of git may stand for: what is set, and what the line itself sets for it.
+// What an alias of git may stand for: what is set, and what the line itself sets for it. Where git
+// doesn't answer that may be anything.
 std::vector<std::string> meant_by_alias(const std::string& name, const ShellLine& line,
                                         const path& directory, const Surroundings& around) {
   const std::string setting = "alias." + name;
-  std::vector<std::string> meant = {
-      std::string(trim(around.git(directory, {"config", "--get", setting}).value_or("")))};
+  const auto known = around.git(directory, {"config", "--get", setting});
+  std::vector<std::string> meant = {std::string(trim(known.value_or("!$ALIAS")))};
   for (const ShellCommand& command : line.commands) {
     bool is_set = false;  // by "config alias.NAME MEANING", or by "-c alias.NAME=MEANING"
     for (const ShellWord& word : command.words) {
@@ -176,7 +169,7 @@ std::vector<std::string> meant_by_aliases(const std::string& text, const path& d
       if (!git || !git->is_there || !git->may_be_alias()) return false;
       const std::string name(git->subcommand());
       for (const std::string& it : meant_by_alias(name, whole, git->directory, around)) {
-        lines.push_back(git->as_aliased(it));
+        add_once(lines, git->as_aliased(it));  // it may stand for itself
       }
       return false;
     });
@@ -203,14 +196,12 @@ bool is_held_to_looking(const ShellLine& line, const path& directory, const Secr
                         GitRunner runner, const Surroundings& around, bool rules_keep_files) {
   const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
   const auto runs = runs_of_git(line, directory, around);
-  // What a stranger has it start could look at all that the user has. It may lie behind a link, or
-  // where only the shell knows.
-  const bool is_strange = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
-                            std::error_code gone;
-                            const path place = std::filesystem::canonical(run.directory, gone);
-                            return gone || strange_part(place);
-                          });
-  if (is_strange) return false;
+  // Git would show there what lies in another folder.
+  const bool is_elsewhere = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
+                              const auto git = nearest_repository(run.directory);
+                              return git && is_of_another_tree(*git);
+                            });
+  if (is_elsewhere) return false;
   // In a cage programs do no more than look, but may look at what the rules keep.
   if (is_caged && !rules_keep_files) return true;
   if (!is_caged && may_shift(line)) return false;

@@ -254,6 +254,23 @@ std::vector<path> ignored_files_replaced(const path& top, const std::string& com
   return there;
 }
 
+// Files in submodules that lose what nobody has committed there.
+enum class InSubmodules { none, changed, new_too, all };
+InSubmodules cleared_in_submodules(const GitCall& call, bool takes_all, bool is_forced) {
+  using enum InSubmodules;
+  if (call.command.words.size() < 3) return none;
+  const std::span given = std::span(call.command.words).subspan(2);
+  if (call.subcommand() != "submodule") {
+    return takes_all && has_option(given, "", {"recurse-submodules"}) ? changed : none;
+  }
+  for (const ShellWord& it : given) {
+    if (it.text.starts_with('-')) continue;
+    if (it.text == "foreach") return new_too;
+    return !is_forced ? none : it.text == "update" ? changed : it.text == "deinit" ? all : none;
+  }
+  return none;
+}
+
 // "git branch" and "git tag" list names, or make and delete them.
 bool only_lists(bool tags, std::span<const ShellWord> arguments) {
   constexpr std::string_view kListing[] = {"--list",     "--merged",      "--no-merged",
@@ -297,14 +314,27 @@ std::string GitCall::as_aliased(std::string_view meant) const {
 
 std::vector<ShellWord> GitCall::options() const { return sort_out(*this, nullptr).options; }
 
+bool GitCall::does_more() const {
+  const Subcommands* const known = find_subcommand(subcommand());
+  if (!known) return true;
+  const std::string_view name = subcommand();
+  const std::string_view runs = name == "grep"                           ? "O"
+                                : name == "clone"                        ? "u"
+                                : name == "rebase" || name == "difftool" ? "x"
+                                                                         : "";
+  const auto arguments = std::span(command.words).subspan(2);
+  return (known->reads == Reads::always && has_option(arguments, "", {"output"})) ||
+         has_option(arguments, runs,
+                    {"open-files-in-pager", "upload-pack", "receive-pack", "exec", "extcmd"});
+}
+
 bool GitCall::only_reads() const {
   // The last five run what the settings of a repository name: for changes in submodules, for
   // merges, for the references of others, and as a viewer of manuals.
-  constexpr std::string_view kDoMore[] = {"output",         "ext-diff",     "textconv",
-                                          "submodule",      "remerge-diff", "diff-merges",
-                                          "alternate-refs", "help"};
+  constexpr std::string_view kDoMore[] = {
+      "ext-diff", "textconv", "submodule", "remerge-diff", "diff-merges", "alternate-refs", "help"};
   const Subcommands* const known = find_subcommand(subcommand());
-  if (!is_plain || !is_there || !known || known->reads == Reads::never) return false;
+  if (!is_plain || !is_there || !known || known->reads == Reads::never || does_more()) return false;
   const auto arguments = std::span(command.words).subspan(2);
   const auto may_be_option = [](const ShellWord& word) {
     return word.is_unknown || word.may_be_more;
@@ -318,9 +348,24 @@ bool GitCall::only_reads() const {
   }
   if (subcommand() == "clean") return only_tells_of_cleaning(options());
   if (known->reads == Reads::in_some_forms) return only_tells(subcommand(), arguments);
-  if (subcommand() == "grep") return !has_option(arguments, "O", {"open-files-in-pager"});
   // With the changes it shows, it runs what the repository names for showing them.
   return subcommand() != "status" || !has_option(arguments, "v", {"verbose"});
+}
+
+std::vector<path> submodules_in(const path& directory, const Surroundings& around) {
+  constexpr std::string_view kSubmodule = "160000 ";
+  // Names may have several lines.
+  const auto index =
+      around.git(directory, {"ls-files", "--stage", "-z", ":/"}, {},
+                 "| tr '\\0\\n' '\\n\\0' | sed -n '/^160000 /p' | tr '\\0\\n' '\\n\\0'");
+  std::vector<path> found;
+  for (const std::string_view entry : split_records(index ? *index : std::string_view())) {
+    if (!entry.starts_with(kSubmodule)) continue;
+    path submodule = directory / entry.substr(entry.find('\t') + 1);
+    const bool is_there = !around.look_at(submodule / ".git", directory).real.empty();
+    if (is_there) found.push_back(std::move(submodule));
+  }
+  return found;
 }
 
 std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
@@ -502,6 +547,26 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
     forced += it.text == "--force" ? 1 : is_short ? std::ranges::count(it.text, 'f') : 0;
   }
   Cleared cleared;
+  const InSubmodules parts = cleared_in_submodules(*this, takes_all, forced > 0);
+  const auto clear_parts = [&](const path& tree, const auto& clear_inner) -> void {
+    using enum InSubmodules;
+    for (const path& part : submodules_in(tree, around)) {
+      std::vector<std::string> others = {"ls-files", "-z", "--others"};
+      if (parts != all) others.emplace_back("--exclude-standard");
+      std::vector<std::vector<std::string>> questions = {
+          {"-c", "diff.relative=false", "diff", "-z", "--name-only", "--no-renames", "HEAD"}};
+      if (parts != changed) questions.push_back(std::move(others));
+      for (std::vector<std::string>& it : questions) {
+        const auto names = around.git(part, std::move(it));
+        cleared.is_all &= names.has_value();
+        for (const std::string_view file : split_records(names ? *names : std::string_view())) {
+          if (!file.ends_with('/')) cleared.written.push_back(part / file);
+        }
+      }
+      clear_inner(part, clear_inner);
+    }
+  };
+  if (parts != InSubmodules::none && around.are_here()) clear_parts(directory, clear_parts);
   const bool unparks = name == "stash" && (first == "pop" || first == "apply");
   const bool brings = contains(kBringCommits, name) || unparks;
   if (!cleans && !takes_all && !restores && !brings) return cleared;

@@ -30,6 +30,9 @@ struct GitCall {
   // Its options without what they take, as far as that matters to files: "-fdxe.env" is "-fdx".
   std::vector<ShellWord> options() const;
 
+  // Whether an option has it write a file or run a program that the line names. True for what may
+  // be an alias.
+  bool does_more() const;
   // Whether it only looks, and runs no program that isn't its own; see names_programs() for those
   // of the repository.
   bool only_reads() const;
@@ -56,6 +59,10 @@ struct GitCall {
   };
   Cleared files_cleared(const Surroundings& around) const;
 };
+// The working trees of the submodules that a repository has there, but not those in them.
+std::vector<std::filesystem::path> submodules_in(const std::filesystem::path& directory,
+                                                 const Surroundings& around);
+
 // Nothing for other programs.
 std::optional<GitCall> read_git_call(ShellCommand command, std::filesystem::path directory);
 

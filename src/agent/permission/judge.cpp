@@ -4,6 +4,8 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/line_walk.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/published_secrets.h"
 #include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
@@ -38,6 +40,7 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
 struct Seen {
   std::string forbidden = {};  // why it mustn't run, if so
   bool shows_kept = false;     // a rule asks before it, or might: nobody can tell
+  bool shows_keys = false;
   bool only_looks = false;
 };
 
@@ -80,8 +83,55 @@ SaidOfSites said_of_sites(const ShellLine& line, const path& directory, Permissi
   return said;
 }
 
-Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths,
-             const Surroundings& around) {
+// "cat *" doesn't mean the user's keys, and "cat ~/.ssh/*" does.
+bool names_keys(const PermissionRule& rule, RealPaths& paths) {
+  const std::string named = rule.resource.substr(0, rule.resource.find('*'));
+  return named == rule.resource || holds_users_keys(named.substr(named.rfind(' ') + 1), paths);
+}
+
+// Whether it runs what another project may have of its own: a yes to "npm test" is none to a
+// stranger's.
+bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
+                          const Surroundings& around) {
+  constexpr std::string_view kWorkIn[] = {"-C", "--prefix", "--cwd", "--dir", "--directory"};
+  const auto* shell = intent.as<ExecShellIntent>();
+  if (!shell) return false;
+  const ShellLine line = read_line(shell->command);
+  path place = around.directory_of(shell->workdir, paths.root()), left = place;
+  const LineWalk walk(line, place, around);
+  const auto led_to = [&](const ShellWord& word) {
+    const auto files = walk.all_files_of(word, place);
+    return files.empty() ? place : files.back();
+  };
+  const auto is_strange = [&](const path& folder) {
+    return !allows("*", WritePathIntent{folder}, paths);  // which means the workspace
+  };
+  for (const ShellCommand& command : line.commands) {
+    const auto& words = command.words;
+    if (words.empty()) continue;
+    if (words[0].text == "cd" || words[0].text == "pushd") {
+      const bool goes_back = words.back().text == "-";
+      const path next = goes_back ? left : led_to(words.size() > 1 ? words.back() : ShellWord{"~"});
+      left = std::exchange(place, next);
+    } else if (does_more(command) && is_strange(place)) {
+      return true;
+    }
+    for (std::size_t i = 1; i < words.size() && !touched_by(command); ++i) {
+      ShellWord value = words[i];
+      const std::size_t equals = value.text.find('=');
+      if (!contains(kWorkIn, value.text.substr(0, equals))) continue;
+      if (equals == value.text.npos && i + 1 < words.size())
+        value = words[i + 1];
+      else
+        value.text.erase(0, equals + 1);
+      if (does_more(command) && is_strange(led_to(value))) return true;
+    }
+  }
+  return false;
+}
+
+Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_allowed,
+             RealPaths& paths, const Surroundings& around) {
   const auto root = paths.root().here();
   const auto& rules = standing.rules;
   const bool allows_all = standing.mode == DaemonPermissionMode::full_access;
@@ -99,13 +149,16 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const auto holds = [&](const SecretPlaces& places, const path& file) {
     return file == real ? places.hold_real(real.native()) : places.hold(file);
   };
+  const auto said_of_reading = [&](const path& file) {
+    return is_kept_by_rules ? effect_of(rules, "Read", {ReadPathIntent{file}}, paths)
+                            : std::nullopt;
+  };
   const auto hold = [&](const path& file) {
     if (root && holds(ours, file)) {
       seen.forbidden = "it would read " + file.string() + ", which no agent gets to see";
       return true;
     }
-    const auto said =
-        is_kept_by_rules ? effect_of(rules, "Read", {ReadPathIntent{file}}, paths) : std::nullopt;
+    const auto said = said_of_reading(file);
     if (said == PermissionEffect::deny) {
       seen.forbidden = "it would read " + file.string() + ", which a permission rule forbids";
       return true;
@@ -113,6 +166,14 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
     is_asked |= said == PermissionEffect::ask;
     if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
     return false;
+  };
+  const auto are_freed = [&](const path& file, const path& place) {
+    const auto said = said_of_reading(file);
+    if (!said || said == PermissionEffect::allow || said_of_reading(place) == said) return false;
+    is_asked = true;
+    if (said == PermissionEffect::ask) return false;
+    seen.forbidden = "it would take " + file.string() + " to where no permission rule keeps it";
+    return true;
   };
   const bool may_look = standing.mode == DaemonPermissionMode::auto_approve ||
                         standing.mode == DaemonPermissionMode::read_only;
@@ -123,7 +184,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
                              if (root) return (allows_all ? ours : users).lie_below(place);
                              return !allows_all && has_users_keys_below(place, paths);
                            },
-                       .note_real = note_real};
+                       .note_real = note_real,
+                       .are_freed = are_freed};
   const PermissionRuleLists certain = about_certain_files(rules);
   const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
     return KeptFiles{.hold =
@@ -150,10 +212,11 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   is_asked |= said == PermissionEffect::ask;
   seen.shows_kept = is_asked;
   // Another machine is asked nothing that doesn't matter.
-  if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
+  if (!root && !may_look && !is_allowed && !is_kept_by_rules && !keeps_changes) return seen;
 
   const bool is_unsure = kept_file_shown(line, directory, kept, around).has_value();
   if (!seen.forbidden.empty()) return seen;
+  seen.shows_keys = is_private;
   const KeptFiles from_removing = forbidden_to({"Delete"}, remove);
   const auto changed =
       keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
@@ -259,19 +322,22 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   const bool asks = rule == ask || standing.needs_user || is_private;
   if (given.empty() && !asks) return {allow};
 
-  // `is_unsure`: a rule asks before what a command does, or might, since nobody can tell.
-  bool is_unsure = false, is_dangerous = false;
+  bool shows_keys = false;
+  // What a rule asks about, or might, since nobody can tell.
+  std::string_view unsure;
+  std::optional<std::string_view> danger;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
-      seen = look_at(command, standing, paths, around);
-    } catch (const std::exception&) {  // nobody can tell
+      seen = look_at(command, standing, rule == allow, paths, around);
+    } catch (const std::exception&) {  // no line is refused for what nobody can look up
       seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
                         has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
                         has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);
     }
     only_looks &= seen.only_looks;
-    is_unsure |= seen.shows_kept;
+    if (seen.shows_kept) unsure = "a rule asks about what it may read, change or reach";
+    shows_keys |= seen.shows_keys;
     return seen.forbidden;
   };
   for (const PermissionIntent& intent : intents) {
@@ -279,12 +345,17 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     if (const auto* shell = intent.as<ExecShellIntent>()) {
       const std::string forbidden = see(*shell);
       if (!forbidden.empty()) return {deny, forbidden};
-      is_dangerous |= classify_dangerous_command(shell->command).has_value();
-      is_unsure |= std::ranges::any_of(
-          standing.rules, [&](const auto& rules) { return may_be_forbidden(rules, tool, *shell); });
+      if (!danger) danger = classify_dangerous_command(shell->command);
+      const auto may_forbid = [&](const auto& it) { return may_be_forbidden(it, tool, *shell); };
+      if (std::ranges::any_of(standing.rules, may_forbid))
+        unsure = "it may run what a rule forbids";
+      // PowerShell has other quotes.
+      const bool is_lost = !shell->powershell && read_line(shell->command).is_lost;
+      if (is_lost) unsure = "nobody can read it to its end";
     } else if (read && read->searches) {
       // Nobody knows how the tool searches: it may show what is in the files, also in hidden ones.
-      is_unsure |= !see({.command = "rg --hidden x -- " + shell_quote(read->path)}).empty();
+      const bool shows = !see({.command = "rg --hidden x -- " + shell_quote(read->path)}).empty();
+      if (shows) unsure = "it may show what a rule forbids";
     } else {
       only_looks &= read || (intent.as<CustomIntent>() && standing.is_harmless) ||
                     (intent.as<NetworkIntent>() && standing.is_other_program);
@@ -293,16 +364,34 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (standing.mode == Mode::read_only && !only_looks) {
     return {deny, "tool `" + std::string(tool) + "` blocked by read-only permission mode"};
   }
-  const bool is_ruled = rule == allow && !standing.is_other_program && !is_unsure && !is_dangerous;
+  // Then only rules for all commands count, or such as name the keys.
+  const bool is_strange =
+      rule == allow && std::ranges::any_of(intents, [&](const PermissionIntent& intent) {
+        return runs_strange_scripts(intent, paths, around);
+      });
+  PermissionRuleLists counting = is_strange || shows_keys ? standing.rules : PermissionRuleLists();
+  for (auto& rules : counting) {
+    std::erase_if(rules, [&](const PermissionRule& it) {
+      return it.effect == allow && !means_all(it.resource) &&
+             (is_strange || !names_keys(it, paths));
+    });
+  }
+  const bool is_ruled = rule == allow && !standing.is_other_program && unsure.empty() && !danger &&
+                        (counting.empty() || effect_of(counting, tool, intents, paths) == allow);
   const bool may_look = standing.mode == Mode::read_only ||
                         (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
-  if (!asks && !is_unsure) {
+  if (!asks && unsure.empty()) {
     if (standing.mode == Mode::full_access) return {allow};
     if (may_look && only_looks) {
       return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
     }
   }
-  return {is_ruled ? allow : ask};
+  if (is_ruled) return {allow};
+  return {ask, std::string(rule == ask                ? "a rule asks about it"
+                           : !unsure.empty()          ? unsure
+                           : is_private || shows_keys ? "it shows keys, or what is hidden at home"
+                           : danger                   ? *danger
+                                    : "no rule allows it, and it may do more than look")};
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {

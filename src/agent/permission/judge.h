@@ -40,8 +40,9 @@ struct Standing {
 
 struct Verdict {
   PermissionEffect effect = PermissionEffect::ask;  // which the user may have answered before
-  std::string why = {};                             // for the agent, when it is denied
-  bool unasked = false;                             // as ApprovalDecision has it
+  std::string why =
+      {};  // for the agent, when it is denied, and for the log, when it is asked about
+  bool unasked = false;  // as ApprovalDecision has it
 };
 
 // Of a call that does all that. What it `reads` besides needs no permission, but the rules may be

@@ -1,5 +1,6 @@
 #include "agent/permission/judge.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
@@ -94,6 +95,194 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
       "??y");
 }
 
+// Also with full access: nobody knows what else is in there.
+TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
+  rules = {{}};
+  for (const char* line : {"echo 'a", "echo \"$(ls", "echo `ls", "ls ${a"}) {
+    EXPECT_EQ(run(line), "???") << line;
+  }
+  for (const char* line : {"x=(case a b); ls", "ls a\\ ", "echo \"it's\" # don't"}) {
+    EXPECT_EQ(run(line).back(), 'y') << line;
+  }
+  EXPECT_EQ(judged({.mode = Mode::full_access, .rules = rules}, "ExecCommand",
+                   {ExecShellIntent{"echo \"a`nb\"", "", true}}),
+            'y')
+      << "for PowerShell";
+}
+
+// A rule for a program that reads has "*" for what it reads, unless it names more.
+TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
+  rules = {{}};
+  for (const char* resource : {"git log *",
+                               "git diff *",
+                               "git grep *",
+                               "git fetch *",
+                               "git rebase *",
+                               "rg *",
+                               "sort *",
+                               "find *",
+                               "test *",
+                               "sed *",
+                               "cat *",
+                               "grep *",
+                               "uniq *",
+                               "printf *",
+                               "ps *",
+                               "cp *",
+                               "awk *",
+                               "npm *",
+                               "git branch *",
+                               "git archive *",
+                               "sort -o *",
+                               "sed -i *",
+                               "git show --output=*",
+                               "head ~/.ssh/*"}) {
+    rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
+  }
+  const auto run_if_allowed = [&](const char* line) {
+    return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand", {ExecShellIntent{line, ""}});
+  };
+  for (const char* line : {"git log -1 --format=%s --output=../x",
+                           "git log --outp x",
+                           "git diff --output x",
+                           "git grep -nO./run WORD",
+                           "git fetch --upload-pack=./run",
+                           "git rebase -x ./run main",
+                           "rg --pre ./run WORD",
+                           "find . -fprintf x %p",
+                           "sed 's/a/b/w x' notes.txt",
+                           "sed -n '/[/]/,$ {w x\n}' notes.txt",
+                           "sed 's/WORD/touch x/ge' notes.txt",
+                           "sed 'sxWORDxtouch yxe' notes.txt",
+                           "sed -e p -e '1e touch x' notes.txt",
+                           "sed 's/[^]/]/b/w x' notes.txt",
+                           "sed 's/[[:alpha:]/]/b/w x' notes.txt",
+                           "sed ':a w x' notes.txt",
+                           "sed 'b a;w x' notes.txt",
+                           "test -v \'x[$(touch x)]\'",
+                           "uniq notes.txt x",
+                           "cat ~/.ssh/id_rsa",
+                           "grep -r x ~/.ssh",
+                           "cd ~ && cat .ssh/id_rsa"}) {
+    EXPECT_EQ(run_if_allowed(line), '?') << line;
+  }
+  for (const char* line : {"git log --oneline --output-indicator-new=x $BRANCH -- *.txt",
+                           "git diff --submodule",
+                           "git grep -n \"$WORD\" src",
+                           "git fetch --all --prune",
+                           "git branch new",
+                           "git rebase --onto a b",
+                           "git archive --output=a.zip HEAD",
+                           "rg -n WORD *.txt",
+                           "sort *.txt",
+                           "find src -name '*.cpp' -newer notes.txt",
+                           "sed -n '/a/,/b/{s/we/write/;p}' notes.txt",
+                           "sed ':a;N;$!ba;s/\\n/ /g' notes.txt",
+                           "sed 's/[^/]*$//' notes.txt",
+                           "sed \"$N,9s/$WORD/w /;9q\" notes.txt",
+                           "sed '1i\\\nwe' notes.txt",
+                           "cat notes.txt $FILE",
+                           "printf '%d' 5",
+                           "ps aux",
+                           "cp notes.txt new",
+                           "awk '{print $1}' notes.txt",
+                           "npm test",
+                           "sort -o notes.txt notes.txt",
+                           "sed -i s/a/b/ notes.txt",
+                           "git show --output=x",
+                           "head ~/.ssh/id_rsa"}) {
+    EXPECT_EQ(run_if_allowed(line), 'y') << line;
+  }
+}
+
+// A stranger's project has scripts of its own.
+TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
+  rules = {{{"ExecCommand", "npm test", PermissionEffect::allow},
+            {"ExecCommand", "git log *", PermissionEffect::allow}}};
+  const auto run_in = [&](const std::string& line, const std::string& directory) {
+    return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand",
+                  {ExecShellIntent{line, directory}});
+  };
+  std::filesystem::create_directory_symlink(home.path(), project / "src/out");
+  for (const std::string& place : {std::string(), project.path().native(), std::string("src")}) {
+    EXPECT_EQ(run_in("npm test", place), 'y') << place;
+  }
+  for (const std::string& place :
+       {home.path().native(), std::string(".."), std::string("~"), std::string("src/out")}) {
+    EXPECT_EQ(run_in("npm test", place), '?') << place;
+    EXPECT_EQ(run_in("git log -3", place), 'y') << place;
+  }
+  rules[0].push_back({"ExecCommand", "cd *", PermissionEffect::allow});
+  EXPECT_EQ(run_in("cd src && npm test", ""), 'y');
+  EXPECT_EQ(run_in("cd .. && cd " + project.path().filename().native() + "; npm test", ""), 'y');
+  EXPECT_EQ(run_in("cd ~ && git log -3", ""), 'y');
+  EXPECT_EQ(run_in("cd src && npm test && cd .. && npm test; cd - ; npm test", ""), 'y');
+  rules[0].push_back({"ExecCommand", "make *", PermissionEffect::allow});
+  EXPECT_EQ(run_in("make -C src all", ""), 'y');
+  for (const char* line :
+       {"cd ~ && npm test", "cd src && cd ../..; npm test", "cd -P ~ && npm test",
+        "ls && cd \"$HOME\" && npm test", "cd ..; cd src; cd -; npm test", "make -C ~ all",
+        "make --directory=.. all"}) {
+    EXPECT_EQ(run_in(line, ""), '?') << line;
+  }
+  rules = {{{"ExecCommand", "*", PermissionEffect::allow}}};
+  EXPECT_EQ(run_in("npm test", home.path()), 'y');
+}
+
+// In whatever place, and whoever names it to the shell.
+TEST_F(JudgeTest, KeepsFilesThatMoveOrStandInScripts) {
+  project.write("conf/prod.yml", "WORD\n");
+  project.write("conf/dev.yml", "WORD\n");
+  project.write("part/conf/x", "WORD\n");
+  const TemporaryDirectory elsewhere;
+  std::filesystem::copy(project.path(), elsewhere / "copy",
+                        std::filesystem::copy_options::recursive);
+  const std::string copy = elsewhere / "copy";
+  rules = {{{"Read", "conf/prod.yml", PermissionEffect::deny},
+            {"Read", "*.key", PermissionEffect::deny}}};
+  for (const std::string& line :
+       std::vector<std::string>{"mv conf other",
+                                "mv ./conf/ other",
+                                "cp -R src/../conf/. other",
+                                "mkdir new; mv conf new",
+                                "mv -t part conf",
+                                "cp -r conf part",
+                                "cp -rn conf other",
+                                "git mv conf other",
+                                "cat " + copy + "/conf/prod.yml",
+                                "rg WORD " + copy,
+                                "$SHELL -c 'cat conf/prod.yml'",
+                                "$0 -c 'cat conf/prod.yml'",
+                                "bash -c \"$(echo cat conf/prod.yml)\"",
+                                "eval \"$(echo cat) conf/prod.yml\"",
+                                "c=cat; $c conf/prod.yml",
+                                "c='head -n 3'; $c conf/prod.yml",
+                                "trap 'cat conf/prod.yml' EXIT",
+                                "node --env-file=conf/prod.yml a.js",
+                                "node -p 'read(\"conf/prod.yml\")'",
+                                "awk 'BEGIN { getline a < \"conf/prod.yml\"; print a }'",
+                                "perl -e 'open F, \"conf/prod.yml\"; print <F>'",
+                                "python3 <<END\nprint(open('conf/prod.yml').read())\nEND"}) {
+    EXPECT_EQ(run(line).back(), 'n') << line;
+  }
+  EXPECT_EQ(judged("Read", {ReadPathIntent{copy + "/conf/prod.yml"}}), "nnn");
+  std::filesystem::copy(elsewhere / "copy", project / "sub",
+                        std::filesystem::copy_options::recursive);
+  EXPECT_EQ(run("cat sub/conf/prod.yml"), "nnn");
+  project.write("lib/conf/prod.yml", "Another one\n");
+  EXPECT_EQ(judged("Write", {WritePathIntent{copy + "/conf/prod.yml"}}).back(), 'y');
+  for (const std::string& line : std::vector<std::string>{
+           "mv part new && mv new part", "cp -r . " + copy + "2", "mv " + copy + " " + copy + "3",
+           "git clone . " + copy + "4", "ln -s conf other", "tar czf a.tgz conf", "mv src lib",
+           "cat " + copy + "/conf/dev.yml", "cat lib/conf/prod.yml", "$SHELL -c 'cat notes.txt'",
+           "trap 'rm -f x' EXIT; ls", "$CC -c src/a.cpp",
+           "python3 -c \"print(open('notes.txt').read(), '{}{}{}{}{}')\"",
+           "echo \"see 'conf/prod.yml'\" >> notes.txt", "git commit -m \"Read 'conf/prod.yml'\"",
+           "python3 src/a.py --conf conf"}) {
+    EXPECT_EQ(run(line).back(), 'y') << line;
+  }
+}
+
 // An agent that gets no page tries another tool next, or a command.
 TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
   using enum PermissionEffect;
@@ -177,6 +366,18 @@ TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
 }
 
 // Git goes to one of several remotes, as the project's settings say.
+// Git refuses to work where ".git" leads to another folder.
+TEST_F(JudgeTest, AsksWhereGitDoesNotAnswer) {
+  using enum PermissionEffect;
+  project.git({"config", "core.worktree", home.path()});
+  EXPECT_EQ(run("git up"), "???");
+  EXPECT_EQ(run("git push"), "nnn");
+  rules = {{{"WebFetch", "paste.example", deny}}};
+  EXPECT_EQ(run("git fetch paste"), "???");
+  rules = {{}};
+  EXPECT_EQ(run("git diff"), "??y");
+}
+
 TEST_F(JudgeTest, KnowsWhereGitPushesByItself) {
   rules = {{{"WebFetch", "paste.example", PermissionEffect::deny}}};
   project.git({"remote", "add", "paste", "me@paste.example:a"});
@@ -275,6 +476,15 @@ TEST_F(JudgeTest, KeepsFilesFromWhatTakesThemUnnamed) {
          {"for d in build data; do find $d -type f | xargs truncate -s 0; done", 'n'},
          {"rm $(git ls-files -o)", 'n'},
          {"xargs rm < list", 'n'},
+         {"xargs -a list rm", 'n'},
+         {"(cat list) | xargs rm", 'n'},
+         {"ls data | xargs -I{} sh -c 'rm data/{}'", 'n'},
+         {"n=$(grep -o '([^)]*)' notes.txt); rm data/local.db", 'n'},
+         {"n=$((n << 2))\nrm data/local.db", 'n'},
+         {"names=(a 'b)' \"c\"); rm data/local.db", 'n'},
+         {"cat <<END\n$(rm data/local.db)\nEND", 'n'},
+         {"echo `echo \\`rm data/local.db\\``", 'n'},
+         {"ls | tee >(wc -l) data/local.db", 'n'},
          {"find data -type f -exec sed -i s/1/2/ {} +", 'n'},
          {"find -- data -delete", 'n'},
          {"rsync -a --delete src/ data/", 'n'},
@@ -406,6 +616,27 @@ TEST_F(JudgeTest, SaysWhatRunsUnasked) {
               "ExecCommand", {ExecShellIntent{"git status", ""}}, {}, paths);
     EXPECT_EQ(verdict.effect, it.effect) << to_word(it.mode) << it.looked_in_vain;
     EXPECT_EQ(verdict.unasked, it.unasked) << to_word(it.mode) << it.looked_in_vain;
+  }
+}
+
+TEST_F(JudgeTest, SaysWhyItAsks) {
+  using enum PermissionEffect;
+  rules = {{{"ExecCommand", "*", allow}, {"ExecCommand", "make *", ask}, {"Read", "src/*", ask}}};
+  const PermissionRuleLists reading = {{{"ExecCommand", "cat *", allow}}};
+  for (const auto& [line, bound_by, why] :
+       std::vector<std::tuple<const char*, const PermissionRuleLists&, const char*>>{
+           {"make all", rules, "a rule asks about it"},
+           {"$(echo make) all", rules, "may run what a rule forbids"},
+           {"cat src/a.cpp", rules, "may read, change or reach"},
+           {"echo 'a", rules, "to its end"},
+           {"git reset --hard", rules, "hard-resetting"},
+           {"cat ~/.ssh/id_rsa", reading, "keys"},
+           {"touch a", reading, "no rule allows it"}}) {
+    RealPaths paths(workspace);
+    const Verdict verdict = judge({.mode = Mode::auto_approve, .rules = bound_by}, "ExecCommand",
+                                  {ExecShellIntent{line, ""}}, {}, paths);
+    EXPECT_EQ(verdict.effect, ask) << line;
+    EXPECT_THAT(verdict.why, testing::HasSubstr(why)) << line;
   }
 }
 
@@ -689,20 +920,6 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
 }
 
 // The shell alone knows where some of these work, and others get there by a link.
-TEST_F(OnlyLooksTest, LetsGitIntoNoStrangeRepository) {
-  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
-  const TestRepository own;
-  own.write("src/a", "1");
-  own.commit();
-  std::filesystem::copy(own.path(), project / "sample", std::filesystem::copy_options::recursive);
-  std::filesystem::create_symlink("sample/src", project / "inner");
-  for (const char* line : {"git -C sample status", "git -C s*e status", "cd inner && git diff",
-                           "git -C inner/.. log", "cat $(git -C s*e status)"}) {
-    EXPECT_TRUE(asks(line, project)) << line;
-  }
-  EXPECT_FALSE(asks("git -C " + own.path().native() + "/src/.. status", project));
-}
-
 TEST_F(OnlyLooksTest, TellsGitToShowChangesByItself) {
   const std::string plain = " --no-ext-diff --no-textconv";
   EXPECT_EQ(without_foreign_programs(" git \"log\" -p | head && git --no-pager diff "),

@@ -156,7 +156,7 @@ struct JudgedProject {
         {"uniq notes.txt out", "??y"},
         {"cat notes.txt; rm x", "??y"},
         {"npm test", "??y"},
-        {"python3 -c 'print(open(\"secret.txt\").read())'", "??y"},
+        {"python3 -c 'print(open(\"secret.txt\").read())'", "nnn"},
         // Commands that are denied, and such that only look alike.
         {"git push", "nnn"},
         {"git -C . push", "nnn"},

@@ -118,6 +118,20 @@ bool LineWalk::changes_directory(const ShellCommand& command) {
   return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
 }
 
+std::vector<ShellCommand> LineWalk::named_by_variable(const ShellCommand& command,
+                                                      const path& directory) const {
+  std::vector<ShellCommand> named;
+  if (command.words.empty() || !command.words[0].is_unknown) return named;
+  std::string rest;
+  for (const ShellWord& word : std::span(command.words).subspan(1)) rest += " " + as_word(word);
+  for (const std::string& program : texts_of(command.words[0], directory)) {
+    // One that only the shell knows may be itself, as "$0" is.
+    std::ranges::move(read_line((program == "$" ? "sh" : program) + rest).commands,
+                      std::back_inserter(named));
+  }
+  return named;
+}
+
 std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, path directory,
                                                     bool likely) const {
   std::string text = word.text;
@@ -212,6 +226,15 @@ std::optional<std::vector<ShellWord>> LineWalk::values_of(const ShellWord& word,
   return words;
 }
 
+std::vector<path> LineWalk::all_files_of(const ShellWord& word, const path& directory) const {
+  std::vector<path> files;
+  for (const ShellWord& value : values_of(word, directory).value_or(std::vector<ShellWord>())) {
+    std::ranges::move(files_of(value, directory, true).value_or(std::vector<path>()),
+                      std::back_inserter(files));
+  }
+  return files;
+}
+
 std::vector<std::string> LineWalk::texts_of(const ShellWord& word, const path& directory) const {
   const auto values = values_of(word, directory);
   if (!values) return {"$"};
@@ -257,6 +280,7 @@ const std::optional<LineWalk::Texts>& LineWalk::told_by(const std::string& line,
 std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const path& directory,
                                                  int depth) const {
   constexpr std::size_t kMostLines = 16;
+  if (line.empty()) return std::nullopt;
   if (line.starts_with("mktemp")) return Texts();  // a new file
   // By then it may tell something else.
   const auto is_written = [&](const ShellWord& output) {
@@ -361,13 +385,13 @@ void LineWalk::enter(const ShellCommand& command) {
   const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
   const bool goes_back = program_name(words[0].text) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
-  is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() > kMostDirectories;
+  is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() == kMostDirectories;
   for (const path& from : directories_) add_once(left_, from);
   if (goes_back) {
     directories_ = left_;
     return;
   }
-  std::vector<path> next;
+  std::vector<path> stays, next;
   for (const path& from : directories_) {
     const auto known = files_of(target, from);
     std::vector<path> meant = known.value_or(std::vector<path>());
@@ -383,7 +407,7 @@ void LineWalk::enter(const ShellCommand& command) {
     }
     const auto places = around_.look_at(meant, from);
     const bool is_there = std::ranges::any_of(places, &Surroundings::Place::is_directory);
-    if (!known || !is_there || !command.runs_for_all) add_once(next, from);
+    if (!known || !is_there || !command.runs_for_all) add_once(stays, from);
     for (const auto& to : places) {
       const path normal = plain(to.file);
       if (to.is_directory) {
@@ -403,7 +427,10 @@ void LineWalk::enter(const ShellCommand& command) {
       }
     }
   }
-  directories_ = std::move(next);
+  // Each change that may fail would double them. Where it most likely goes stands last.
+  for (path& to : next) add_once(stays, std::move(to));
+  const std::size_t most = std::min(stays.size(), kMostDirectories);
+  directories_.assign(stays.end() - static_cast<std::ptrdiff_t>(most), stays.end());
 }
 
 // Most lines need none.

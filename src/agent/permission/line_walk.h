@@ -32,6 +32,9 @@ class LineWalk {
       }
       for (const path& place : directories_) {
         if (visit(command, place)) return;
+        for (const ShellCommand& named : named_by_variable(command, place)) {
+          if (visit(named, place)) return;
+        }
       }
     }
   }
@@ -50,6 +53,8 @@ class LineWalk {
                                                   const path& directory) const {
     return values_of(word, directory, 0);
   }
+  // What all these most likely stand for.
+  std::vector<path> all_files_of(const ShellWord& word, const path& directory) const;
   // The same with what the environment has in its variables. "$" stands for what only the shell
   // knows.
   std::vector<std::string> texts_of(const ShellWord& word, const path& directory) const;
@@ -69,6 +74,9 @@ class LineWalk {
   using Texts = std::vector<std::string>;
 
   static bool changes_directory(const ShellCommand& command);
+  // What it is when a variable holds its program, as in "$SHELL -c 'cat a'".
+  std::vector<ShellCommand> named_by_variable(const ShellCommand& command,
+                                              const path& directory) const;
   void enter(const ShellCommand& command);
   std::optional<std::vector<ShellWord>> values_of(const ShellWord& word, const path& directory,
                                                   int depth) const;

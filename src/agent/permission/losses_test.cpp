@@ -30,8 +30,8 @@ struct LossesTest : testing::Test {
   Losses lost(const std::string& line, const std::string& folder = "") {
     const auto left_out = [&](const fs::path& top) {
       if (is_refused) throw Failure("dubious ownership");
-      return LeftOut{top / "data", top / ".env", top / "build", top / ".gradle",
-                     top / "release.jks"};
+      return LeftOut{top / "data",    top / ".env",        top / "build",
+                     top / ".gradle", top / "release.jks", top / "lib"};
     };
     const ExecShellIntent command{line, ""};
     const std::string root = project.path().native() + folder;
@@ -106,6 +106,31 @@ TEST_F(LossesTest, JudgesByWhereLinksLead) {
   const auto left_out = [](const fs::path& top) { return LeftOut{top / ".env"}; };
   EXPECT_EQ(lost_by({"rm .env new.txt", ""}, elsewhere, left_out).begin()->first,
             elsewhere / ".env");
+}
+
+// Git can't tell in the project what nobody has committed in there.
+TEST_F(LossesTest, LooksIntoSubmodules) {
+  const TestRepository other;
+  other.write("a", "1\n");
+  other.write("b", "1\n");
+  other.commit();
+  project.add_submodule(other, "lib");
+  project.commit();
+  project.write("lib/a", "his line\n");
+  project.write("lib/new", "his file\n");
+  const std::string a = "lib/a", both = "lib/a, lib/new";
+  for (const auto& [line, expected] :
+       Cases{{"git submodule update", ""},
+             {"git submodule update --force", a},
+             {"git submodule --quiet update -f lib", a},
+             {"git submodule foreach git checkout .", both},
+             {"git submodule foreach --recursive 'git checkout .'", both},
+             {"git submodule deinit -f --all", both},
+             {"git submodule deinit --all", ""},
+             {"git reset --hard --recurse-submodules", a},
+             {"git submodule status", ""}}) {
+    EXPECT_EQ(names(line), expected) << line;
+  }
 }
 
 // Nothing has the commits any more when these go, nor the files that were committed.

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "agent/permission/command_patterns.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/shell_line.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/file_search.h"
@@ -15,9 +16,7 @@
 #include "base/text/ascii.h"
 #include "base/text/composed.h"
 #include "base/text/escaped.h"
-#include "base/text/letters.h"
 #include "base/text/percent_decoded.h"
-#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "base/text/without_slashes.h"
@@ -28,6 +27,9 @@ namespace brask {
 namespace {
 
 using std::filesystem::path;
+
+// What "*" means for changes.
+constexpr std::string_view kWorkspace = ".";
 
 struct ResourceName {
   std::string operator()(const ExecShellIntent& it) const { return it.command; }
@@ -160,13 +162,39 @@ bool allows_path(std::string_view text, const std::string& file, RealPaths& path
          });
 }
 
+// Whether a file may be a copy of what the pattern means in the project, by its place in another
+// folder. "src/data/a" is no copy of "data/a" unless it is as large. Out there the project may have
+// moved as well, and then nothing is left to compare.
+bool means_in_copy(const search::Glob& glob, const RealPaths::Name& name, RealPaths& paths) {
+  const path top = paths.root().text;
+  const auto look_at = [&](const path& file) -> WorkspaceStat {
+    try {
+      return paths.workspace().stat(file);
+    } catch (const WorkspaceError&) {
+      return {};  // a file is where the folder would have to be
+    }
+  };
+  for (std::size_t at = 0; (at = name.whole.find('/', at) + 1) > 0;) {
+    const path place = name.whole.substr(at);
+    if (place.empty() || !means(glob, place.native())) continue;
+    const WorkspaceStat own = look_at(top / place);
+    if (name.below
+            ? own.is_file && own.size_bytes > 0 && own.size_bytes == look_at(name.whole).size_bytes
+            : own.is_file || !look_at(top / *place.begin()).exists) {
+      return true;
+    }
+  }
+  return false;
+}
+
 // A pattern that can't be read means the file of that name at least.
-bool concerns_path(std::string_view text, const std::string& file, RealPaths& paths) {
+bool concerns_path(std::string_view text, const std::string& file, bool reads, RealPaths& paths) {
   return std::ranges::any_of(std::array{false, true}, [&](bool without_links) {
     const auto& glob = paths.pattern(text, without_links).glob;
     if (!glob) return composed(file).find(composed(text)) != std::string::npos;
-    return std::ranges::any_of(paths.names_of(file),
-                               [&](const auto& name) { return fits(*glob, name, true); });
+    return std::ranges::any_of(paths.names_of(file), [&](const auto& name) {
+      return fits(*glob, name, true) || (reads && means_in_copy(*glob, name, paths));
+    });
   });
 }
 
@@ -200,14 +228,6 @@ std::optional<bool> means_host(std::string_view pattern, const std::string& addr
   if (written) host = *written;
   return matches_wildcard(host, parts->host, true) ||
          (forbids && matches_wildcard("*." + host, parts->host, true));
-}
-
-// A word as a shell reads it back.
-std::string as_word(const ShellWord& word) {
-  const bool is_plain = !word.text.empty() && std::ranges::all_of(word.text, [](char c) {
-    return is_letter_or_digit(c) || std::string_view("_-./:,+@%").find(c) != std::string_view::npos;
-  });
-  return is_plain ? word.text : shell_quote(word.text);
 }
 
 // The commands of a line that each shell takes for the same, so that each can be judged by itself.
@@ -307,7 +327,8 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
       const auto counts = [&](const PermissionRule& rule) {
         return is_about(rule, tool, intent) &&
                (names_line(rule, intent, paths) ||
-                (rule.effect == allow ? allows(rule.resource, part, paths)
+                (rule.effect == allow ? allows(rule.resource, part, paths) ||
+                                            (means_all(rule.action) && means_all(rule.resource))
                                       : concerns(rule.resource, part, paths)));
       };
       const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
@@ -328,8 +349,9 @@ RealPaths::RealPaths(std::shared_ptr<WorkspacePort> workspace,
     : workspace_(std::move(workspace)), root_(workspace_->root()) {
   if (searched) searched_ = whole_path(as_taken(*searched, root_), root_);
   const auto here = root_.here();
-  const auto git = here ? git_directories(*here) : std::nullopt;
-  if (!git) return;
+  // Also of another user's, which git refuses.
+  const auto git = here ? named_directories(*here) : std::nullopt;
+  if (!git || is_of_another_tree(*git)) return;
   copies_ = linked_trees(git->shared);
   if (!git->is_first()) copies_.push_back(git->top);
   // Beside a bare repository all trees are equal.
@@ -475,9 +497,11 @@ std::optional<std::string> other_directory(const PermissionIntent& intent,
 }
 
 bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
+  const auto file = path_of(intent, paths.root());
+  if (means_all(pattern) && file && !intent.as<ReadPathIntent>()) pattern = kWorkspace;
   if (means_all(pattern)) return true;
   pattern = trim(pattern);
-  if (const auto file = path_of(intent, paths.root())) return allows_path(pattern, *file, paths);
+  if (file) return allows_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return allows_command(pattern, resource);
   if (intent.as<NetworkIntent>()) {
@@ -492,7 +516,9 @@ bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths&
 bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
   if (means_all(pattern)) return true;
   pattern = trim(pattern);
-  if (const auto file = path_of(intent, paths.root())) return concerns_path(pattern, *file, paths);
+  if (const auto file = path_of(intent, paths.root())) {
+    return concerns_path(pattern, *file, intent.as<ReadPathIntent>() != nullptr, paths);
+  }
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return concerns_command(composed(pattern), composed(resource));
   if (intent.as<NetworkIntent>()) {

@@ -3,7 +3,8 @@
 // A path is meant by a pattern for itself or for a directory above it: "src", "src/*.h",
 // "~/notes", "/etc". It is seen from the root of the workspace, and also as it is without dots
 // and links, on whatever machine it lies. A command is meant by a pattern for the whole of it, in
-// which "*" stands for any arguments, and an address also by its host. "*" alone means everything.
+// which "*" stands for any arguments, and an address also by its host. "*" alone means everything;
+// for changes to files it means the workspace without ".git".
 #pragma once
 
 #include <filesystem>

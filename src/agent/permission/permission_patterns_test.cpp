@@ -61,7 +61,12 @@ TEST_F(PermissionPatternsTest, AllowNoMoreThanTheySay) {
            {".", write(".git/config"), false},
            {".", write("src/.GIT/hooks/x"), false},
            {".git", write(".git/config"), true},
-           {"*", write("/etc/passwd"), true},
+           {"*", write("src/a"), true},
+           {"*", write("/etc/passwd"), false},
+           {"*", write("src/out/escaped"), false},
+           {"", write(".git/hooks/pre-commit"), false},
+           {"/**", write("/etc/passwd"), true},
+           {"*", ReadPathIntent{"/etc/passwd"}, true},
 
            {"npm test", run(" npm test "), true},
            {"npm test", run("echo npm test; id > pwn"), false},

@@ -131,7 +131,7 @@ constexpr ProgramRow kPrograms[] = {
     {"arch", "C", ""},  // which starts others on Macs
     {"hostname", "x", "A d f i I s"},
     {"pgrep pidof", "t", "c f i l n o s v w x d:t g:t G:t P:t t:t u:t U:t"},
-    {"test [", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
+    {"test [", "t", "b c d e f g G h k L n N O p r s S t u v!x w x z"},
 
     // They show what is in files, and can do more.
     {"xxd", "fw",
@@ -244,8 +244,10 @@ constexpr ProgramRow kPrograms[] = {
     {"su", "!t", "l m p c:L s:t g:t G:t login command:L shell:t group:t preserve-environment"},
     {"script", "!t", "* c:L command:L"},
     {"eval watch", "!L", "b c d e g p t x n:t interval:t differences=t no-title beep exec color"},
+    {"trap", "!Lt", "l p"},
     {kShells, "!gt", "* o:t O:t rcfile:g init-file:g"},
-    {"python python3 pypy node nodejs ruby php lua", "!gt", "* c:X e:X r:X m:t W:t X:t"},
+    {"python python3 pypy node nodejs ruby php lua", "!gt",
+     "* c:X e:X r:X m:t W:t X:t env-file=f env-file-if-exists=f eval:X print:X"},
     {"gcc g++ cc c++ cpp clang clang++ as", "!g", "* o:w"},
 };
 
@@ -295,9 +297,7 @@ std::optional<ProgramOption> find_option(std::string_view options, std::string_v
 
 bool can_do_more(const ProgramRow& program) {
   bool can = program.words.find('w') != program.words.npos;
-  for_each_option(program.options, [&](const ProgramOption& option) {
-    can |= option.letters.find_first_of("wxEX") != option.letters.npos;
-  });
+  for_each_option(program.options, [&](const ProgramOption& option) { can |= option.does_more(); });
   return can;
 }
 

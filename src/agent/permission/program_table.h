@@ -63,6 +63,9 @@ struct ProgramOption {
   std::string_view name;
   char sign = 0;  // ":", "=" or "!"
   std::string_view letters = {};
+
+  // Whether it has the program write or run something.
+  bool does_more() const { return letters.find_first_of("wxEX") != letters.npos; }
 };
 
 // Nothing for one that may do anything. Long names may be cut short.

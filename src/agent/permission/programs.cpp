@@ -13,32 +13,63 @@
 #include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/shell_quote.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
 namespace {
 
-// Whether a script only prints, deletes and replaces lines. All that it may hold is listed,
-// so that no version of sed finds the end of an expression elsewhere.
-bool is_plain_sed_script(const std::string& script) {
-  static const RE2 plain([] {
-    const auto expression = [](char end) {
-      std::string text =
-          R"((?:[^@\\\[\n]|\\[^\n]|\[\^?[^@\]\[\\\n^][^@\]\[\\\n]*\]|\[\^?\[:[a-z]+:\]\])*)";
-      std::ranges::replace(text, '@', end);
-      return text;
-    };
-    const std::string address = "(?:[0-9]+|\\$|/" + expression('/') + "/)";
-    std::string command =
-        "(?:" + address + "(?:,(?:" + address + "|\\+[0-9]+))? *!? *)?(?:[pdqDPNnGgHhx=]";
-    for (const char end : {'/', '|', '#', ','}) {
-      const std::string mark = end == '|' ? "\\|" : std::string(1, end);
-      command += "|s" + mark + expression(end) + mark + expression(end) + mark + "[gpiI0-9]*";
+// What a script for sed does, beside showing lines.
+struct SedScript {
+  std::vector<ShellWord> read = {}, written = {};
+  bool runs_programs = false;
+  // It only prints, deletes and replaces lines, and each version of sed takes it for the same.
+  bool is_plain = true;
+};
+
+SedScript read_sed_script(const ShellWord& word) {
+  static const RE2 kVariable("\\$(\\{[^}]*\\}|\\w+)"), kSet(R"(\[\^?\]?(?:\[:[a-z]+:\]|[^\]])*\])");
+  SedScript script;
+  std::string text = word.text;
+  if (word.is_unknown) RE2::GlobalReplace(&text, kVariable, "1");  // most hold a number
+  text += "\n\n";
+  std::size_t at = 0;
+  // What stands from here to the next one. Brackets that hold one aren't the same for all versions.
+  const auto take_to = [&](char end, bool has_brackets = false) {
+    const std::size_t begin = std::min(at + 1, text.size());
+    while (++at < text.size() && text[at] != end) {
+      re2::StringPiece rest(text);
+      rest.remove_prefix(at);
+      const bool is_set = has_brackets && RE2::Consume(&rest, kSet);
+      has_brackets &= is_set || text[at] != '[';  // none is closed behind it, either
+      const std::size_t close = is_set ? text.size() - rest.size() - 1 : text.npos;
+      script.is_plain &= text[at] != '\n' && (close == text.npos || text.find(end, at) > close);
+      at = close != text.npos ? close : at + (text[at] == '\\');
     }
-    command += ")";
-    return " *" + command + "(?: *[;\n] *" + command + ")* *;? *";
-  }());
-  return RE2::FullMatch(script, plain);
+    return ShellWord{.text = std::string(trim(std::string_view(text).substr(begin, at - begin)))};
+  };
+  for (; at < text.size(); ++at) {
+    const char c = text[at];
+    const auto is_any = [c](std::string_view signs) { return signs.find(c) != signs.npos; };
+    script.is_plain &= is_any("pdqDPNnGgHhx=s/,;!+$ \n{}0123456789");
+    script.runs_programs |= c == 'e';
+    if (c == '/' || c == '\\') take_to(c == '/' ? c : text[++at], true);  // "/a/" and "\,a,"
+    if (is_any("sy")) {
+      const char end = text[++at];
+      script.is_plain &= std::string_view("/|#,").find(end) != text.npos;
+      take_to(end, c == 's');
+      take_to(end);
+      // Behind these "w" and "e" are the same as elsewhere.
+      at = text.find_first_not_of("gpiImM0123456789", at + 1) - 1;
+    }
+    if (is_any("rR")) script.read.push_back(take_to('\n'));
+    if (is_any("wW")) script.written.push_back(take_to('\n'));
+    if (is_any("aic#")) take_to('\n');
+    if (is_any("btT:")) {  // the name of a place ends with any blank
+      at = text.find_first_of(" ;}\n", text.find_first_not_of(' ', at + 1)) - 1;
+    }
+  }
+  return script;
 }
 
 // %n sets a variable, PATH for one, and zsh calculates numbers, which can run commands.
@@ -173,6 +204,7 @@ class WordsReader {
   }
 
   void apply(const std::optional<ProgramOption>& option, std::optional<ShellWord> joined) {
+    touched.does_more |= option && option->does_more();
     if (!option) {
       is_known = touched.only_reads = false;
       if (joined) touched.shown.push_back(*std::move(joined));
@@ -305,15 +337,17 @@ class WordsReader {
         scope.type_add.push_back(word.text);
         return;
       case 's':
-      case 'S':
+      case 'S': {
         has_pattern_ |= letter == 'S';
-        if (!is_plain_sed_script(word.text)) {
-          place_files_of_sed(word.text);
-          touched.only_reads = false;
-        }
+        const SedScript script = read_sed_script(word);
+        std::ranges::copy(script.read, std::back_inserter(touched.shown));
+        std::ranges::copy(script.written, std::back_inserter(touched.changed));
+        touched.does_more |= script.runs_programs || !script.written.empty();
         // Not everywhere an option counts as one behind the first file.
-        touched.only_reads &= (letter == 's' || words_.empty()) && !word.is_unknown;
+        touched.only_reads &=
+            script.is_plain && (letter == 's' || words_.empty()) && !word.is_unknown;
         return;
+      }
       case 'j':
         // Whatever it may open.
         touched.only_reads &= !contains_any(word.text, {"import", "include", "load", "eval"});
@@ -360,12 +394,14 @@ class WordsReader {
         return;
       case 'g':
         if (!word.is_unknown) touched.shown.push_back(word);
+        place_files_in_quotes(word.text);  // "-p" of node is an option like others
         break;
       case 'b':
         touched.shown.push_back(word);
         [[fallthrough]];
       case 'w':
         touched.changed.push_back(word);
+        touched.does_more = true;
         break;
       case 'K':
         directory = word;
@@ -377,7 +413,7 @@ class WordsReader {
         touched.removed.push_back(word);
         break;
       case 'L':
-        scripts.push_back(word.text);
+        scripts.push_back(with_lines(word));
         break;
       case 'X':
         has_pattern_ = true;
@@ -385,18 +421,18 @@ class WordsReader {
       default:
         touched.runs_texts |=
             contains_any(word.text, {"system", "exec", "popen", "spawn", "run", "`", "|"});
+        place_files_in_quotes(word.text);
         break;
     }
     touched.only_reads = false;
   }
 
-  // Those that a script names as "r FILE" and "w FILE", which go on to the end of their line.
-  void place_files_of_sed(std::string_view script) {
-    static const RE2 kFile("(?m)(?:^|[^A-Za-z\\\\])([rRwW])[ \t]*([^ \t\n][^\n]*)$");
-    re2::StringPiece rest(script.data(), script.size());
-    for (std::string sign, file; RE2::FindAndConsume(&rest, kFile, &sign, &file);) {
-      const bool reads = sign == "r" || sign == "R";
-      (reads ? touched.shown : touched.changed).push_back({.text = file});
+  // A script mostly reads a file that it names.
+  void place_files_in_quotes(const std::string& script) {
+    static const RE2 kName("[\"'`]([^\"'`*?{$\\s\\[]+)[\"'`]");
+    re2::StringPiece rest(script);
+    for (std::string name; RE2::FindAndConsume(&rest, kName, &name);) {
+      touched.shown.push_back({.text = name});
     }
   }
 
@@ -550,12 +586,24 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   return std::move(touched);
 }
 
+bool does_more(const ShellCommand& command) {
+  if (const auto git = read_git_call(command, {})) return git->does_more();
+  const ProgramRow* row =
+      command.words.empty() ? nullptr : find_row(program_name(command.words[0].text));
+  return !row || row->words.starts_with('!') || touched_by(command)->does_more;
+}
+
 std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& touched) {
   std::vector<ShownWord> words;
   // Whatever the program is for, the shell opens these.
   for (const ShellWord& word : command.inputs) words.push_back({word});
   for (const ShellWord& word : touched.shown) words.push_back({word, touched.searches});
-  for (const ShellWord& word : touched.copied) words.push_back({.word = word, .is_copied = true});
+  const std::size_t copies = touched.copied.size(), changed = touched.changed.size();
+  for (std::size_t i = 0; i < copies; ++i) {
+    words.push_back({.word = touched.copied[i], .is_copied = true});
+    const bool links = program_name(command.words[0].text) == "ln";
+    if (changed > copies && !links) words.back().goal = touched.changed[changed - copies + i];
+  }
   const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
   if (touched.searches && touched.shows_files && !touched.names_place && !reads_input) {
     words.push_back({{.text = "."}, true});
@@ -571,7 +619,7 @@ Started started_by(const ShellCommand& command) {
   if (is_shell(name)) {
     if (std::ranges::none_of(arguments, takes_line)) return started;
     for (const ShellWord& word : arguments) {
-      if (!word.text.starts_with('-')) started.scripts.push_back(word.text);
+      if (!word.text.starts_with('-')) started.scripts.push_back(with_lines(word));
     }
     return started;
   }
@@ -585,9 +633,7 @@ Started started_by(const ShellCommand& command) {
         continue;
       }
       if (!contains(kRunForEach, arguments[i].text)) {
-        // What is for the shell stays so.
-        const auto& [text, is_unknown, may_be_more, is_open, end, lines] = arguments[i];
-        finds += " " + (is_open || is_unknown ? text : shell_quote(text));
+        finds += " " + as_word(arguments[i]);
         continue;
       }
       ShellCommand each{.gets_more = true, .source = finds};
@@ -631,8 +677,11 @@ Started started_by(const ShellCommand& command) {
       if (at != word.text.npos) word.text.replace(at, reader.placeholder->size(), "{}");
     }
   }
+  const auto& named = reader.touched.shown;  // by "xargs -a FILE"
+  const std::string list =
+      name == "xargs" && !named.empty() ? "cat " + shell_quote(named[0].text) : "";
   for (auto words = std::move(reader.command); !words.empty(); words.erase(words.begin())) {
-    started.commands.push_back({.words = words, .gets_more = name == "xargs"});
+    started.commands.push_back({.words = words, .gets_more = name == "xargs", .source = list});
     // Where an option isn't known, the first word may belong to it.
     if (reader.is_known || started.commands.size() == most) break;
   }

@@ -33,6 +33,7 @@ struct Touched {
 
   bool shows_files = false;  // that is what its words are, also those that stand elsewhere
   bool only_reads = true;    // nothing is written, and no program run
+  bool does_more = false;    // that is known, and by its options and words
   bool tells_keys = false;   // it shows the environment
   // The shell may put other words in the place of one that stands for something else than files.
   bool may_shift = false;
@@ -43,11 +44,16 @@ struct Touched {
 // Nothing for a program that isn't in the table, and for git, which git_call.h is about.
 std::optional<Touched> touched_by(const ShellCommand& command);
 
+// Whether its words have a program write or run something that only reads by itself. True for all
+// others.
+bool does_more(const ShellCommand& command);
+
 // The files that a command shows or copies, and the directories in which it searches, also the one
 // where it runs. What it does not `search` it shows only if it's a file.
 struct ShownWord {
   ShellWord word;
   bool is_searched = false, is_copied = false;
+  ShellWord goal = {};  // of what is copied, within the target
 };
 std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& touched);
 

@@ -1,6 +1,7 @@
 #include "agent/permission/reached_sites.h"
 
 #include <algorithm>
+#include <optional>
 #include <span>
 
 #include "agent/permission/git_call.h"
@@ -84,9 +85,12 @@ std::string remote_taken(const GitCall& git, const Surroundings& around) {
 }
 
 // The addresses that a project has for the remotes that a call names, or for the one that git takes
-// when the call leaves that to it.
-std::vector<std::string> remotes_meant(const GitCall& git, const Surroundings& around) {
-  const std::string all = around.git(git.directory, {"remote", "-v"}).value_or("");
+// when the call leaves that to it. Nothing when nobody can tell.
+std::optional<std::vector<std::string>> remotes_meant(const GitCall& git,
+                                                      const Surroundings& around) {
+  const auto told = around.git(git.directory, {"remote", "-v"});
+  if (!told) return std::nullopt;
+  const std::string& all = *told;
   const auto given = std::span(git.command.words).subspan(updates_remotes(git) ? 3 : 2);
   const bool leaves_it =
       std::ranges::all_of(given, [](const ShellWord& word) { return word.text.starts_with('-'); });
@@ -192,7 +196,9 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     for (const ShellWord& word : words_reached(whole)) add(word, place);
     const auto git = walk.git_call(whole, place);
     if (git && uses_remotes(*git)) {
-      std::ranges::for_each(remotes_meant(*git, around), add_server);
+      const auto remotes = remotes_meant(*git, around);
+      sites.is_all &= remotes.has_value();
+      std::ranges::for_each(remotes.value_or(std::vector<std::string>()), add_server);
     }
     // Settings of git hold people's addresses as well.
     const bool names_servers =

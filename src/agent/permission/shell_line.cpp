@@ -6,6 +6,8 @@
 
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
+#include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -23,7 +25,13 @@ constexpr int kDeepest = 8;  // scripts can hold others, each in quotes of its o
 
 bool is_assignment(std::string_view word) {
   const std::size_t equals = word.find('=');
-  return equals != word.npos && equals > 0 && word.find_first_of("/-.") > equals;
+  return equals != word.npos && (is_letter(word[0]) || word[0] == '_') &&
+         word.find_first_of("/-.") > equals;
+}
+
+// Behind a backslash a blank belongs to the last word.
+std::string_view without_blanks(std::string_view line) {
+  return trim(line).ends_with('\\') ? trim_start(line) : trim(line);
 }
 
 std::string text_printed_by(const ShellCommand& command) {
@@ -40,10 +48,12 @@ std::string text_printed_by(const ShellCommand& command) {
 
 class LineReader {
  public:
-  LineReader(std::string_view line, int depth) : depth_(depth), line_text_(line), rest_(line) {}
+  // One that `is_inner` ends at its ")": only who reads it knows which others are text.
+  LineReader(std::string_view line, int depth, bool is_inner = false)
+      : depth_(depth), is_inner_(is_inner), line_text_(line), rest_(line) {}
 
   ShellLine read() {
-    while (!rest_.empty()) {
+    while (!rest_.empty() && !has_ended_) {
       read_next();
       if (in_word_) word_.end = line_text_.size() - rest_.size();
     }
@@ -51,11 +61,25 @@ class LineReader {
     end_line();
     return std::move(line_);
   }
+  // The same for a text between double quotes.
+  ShellLine read_text() {
+    while (!rest_.empty()) read_quoted();
+    return std::move(line_);
+  }
 
  private:
   enum class Next { word, input, output, text, ignored };
+  // The mark at the end of a text that follows.
+  struct Document {
+    std::string mark;
+    bool is_quoted, is_indented;
+  };
 
   void is_odd() { line_.is_clear = false; }
+  void is_lost() {
+    is_odd();
+    line_.is_lost = true;
+  }
 
   // Zero at the end.
   char next() const { return rest_.empty() ? '\0' : rest_.front(); }
@@ -109,7 +133,7 @@ class LineReader {
     end_word();
     if (std::exchange(next_, Next::word) != Next::word) is_odd();
     ShellCommand found = std::exchange(found_, {});
-    found.runs_for_all = is_sure_ && stays && parentheses_ == 0;
+    found.runs_for_all = is_sure_ && stays;
     if (found.words.empty()) is_odd();
     is_sure_ = true;
     add_command(std::move(found));
@@ -119,7 +143,7 @@ class LineReader {
   // Whoever writes more than that isn't understood.
   static std::string as_source(std::string_view text) {
     constexpr std::size_t kLongest = 4'000;
-    return text.size() > kLongest ? "" : std::string(trim(text));
+    return text.size() > kLongest ? "" : std::string(without_blanks(text));
   }
 
   // What the commands before a "|" are, without the words that lead to them.
@@ -130,7 +154,8 @@ class LineReader {
       if (end == text.size() || !contains(kBeforeCommands, text.substr(0, end))) break;
       text = trim(text.substr(end));
     }
-    return as_source(text);
+    const bool is_group = text.starts_with('(') && text.ends_with(')');
+    return as_source(is_group ? text.substr(1, text.size() - 2) : text);
   }
 
   void note_value(ShellWord word) {
@@ -147,13 +172,11 @@ class LineReader {
     in_word_ = false;
     name.pop_back();
     if (name.ends_with('+')) name.pop_back();
-    const std::size_t end = end_of_parentheses();
     const std::size_t begin = line_.commands.size();
-    add_inner(rest_.substr(0, end));  // which may also run some
+    read_inner(true);  // which may also run some
     for (const ShellCommand& part : std::span(line_.commands).subspan(begin)) {
       for (const ShellWord& value : part.words) line_.variables.push_back({name, value});
     }
-    rest_.remove_prefix(std::min(end + 1, rest_.size()));
   }
 
   // Variables that get their values as the words of a command.
@@ -188,23 +211,29 @@ class LineReader {
 
   void add_command(ShellCommand found) {
     auto& words = found.words;
-    while (!words.empty() &&
-           (contains(kBeforeCommands, words[0].text) || is_assignment(words[0].text))) {
-      is_odd();
-      found.runs_for_all &= is_assignment(words[0].text);
-      if (is_assignment(words[0].text)) note_value(words[0]);
-      words.erase(words.begin());
+    if (words.size() > 2 && words[0].text == "for" && words[2].text == "do") {
+      words.erase(words.begin(), words.begin() + 2);  // "for NAME do rm a"
     }
+    const std::size_t given = words.size();
+    for (; !words.empty() && contains(kBeforeCommands, words[0].text); words.erase(words.begin())) {
+      found.runs_for_all = false;
+    }
+    for (; !words.empty() && is_assignment(words[0].text); words.erase(words.begin())) {
+      note_value(words[0]);
+    }
+    if (words.size() < given) is_odd();
     if (found.source.empty() && found.inputs.size() == 1) {
       found.source = as_source("cat " + shell_quote(found.inputs[0].text));
     }
     if (words.empty() && !found.source.empty()) note_source_of_loop(found.source);
+    if (!words.empty()) cases_ += words[0].text == "case" ? 1 : words[0].text == "esac" ? -1 : 0;
     if (words.empty() && found.inputs.empty() && found.outputs.empty()) return;
     note_variables(found);
     const Started started = started_by(found);
     const std::string source = found.source;
+    const bool gets_more = found.gets_more;
     line_.commands.push_back(std::move(found));
-    for (const std::string& script : started.scripts) add_inner(script, source);
+    for (const std::string& script : started.scripts) add_inner(script, gets_more, source);
     for (ShellCommand inner : started.commands) {
       is_odd();
       inner.runs_for_all = false;
@@ -218,14 +247,18 @@ class LineReader {
   }
 
   // `source` is where the words come from that a script for "xargs" or "find" gets.
-  void add_inner(std::string_view line, const std::string& source = {}) {
+  void add_inner(std::string_view line, bool gets_more = false, const std::string& source = {}) {
+    if (depth_ >= kDeepest) return is_lost();
+    add_inner(LineReader(line, depth_ + 1).read(), gets_more, source);
+  }
+  void add_inner(ShellLine read, bool gets_more = false, const std::string& source = {}) {
     is_odd();
-    if (depth_ == kDeepest) return;
-    ShellLine read = LineReader(line, depth_ + 1).read();
+    const auto is_place = [](const ShellWord& word) {
+      return word.text.find("{}") != word.text.npos;
+    };
     for (ShellCommand& inner : read.commands) {
       inner.runs_for_all = false;
-      if (!source.empty() &&
-          std::ranges::find(inner.words, "{}", &ShellWord::text) != inner.words.end()) {
+      if ((gets_more || !source.empty()) && std::ranges::any_of(inner.words, is_place)) {
         inner.gets_more = true;
         inner.source = source;
       }
@@ -233,6 +266,7 @@ class LineReader {
     }
     std::ranges::move(read.variables, std::back_inserter(line_.variables));
     line_.runs_on |= read.runs_on;
+    line_.is_lost |= read.is_lost;
   }
 
   void read_next() {
@@ -274,15 +308,11 @@ class LineReader {
         is_sure_ = false;
         return;
       case '(':
+        return read_parenthesis();
       case ')':
         is_odd();
-        if (c == '(' && in_word_ && word_.text.ends_with('=')) return read_array();
-        // "<(…)"
-        if (c == '(' && next_ == Next::input) {
-          found_.source = as_source(rest_.substr(0, end_of_parentheses()));
-        }
         end_command(true);
-        parentheses_ += c == '(' ? 1 : parentheses_ > 0 ? -1 : 0;
+        has_ended_ = is_inner_ && (cases_ <= 0 || !has_cases_);  // else it stands behind a pattern
         return;
       case '>':
         return read_output();
@@ -291,18 +321,13 @@ class LineReader {
       case '\'':
         return read_single_quotes();
       case '"':
-        in_word_ = is_quoted_ = true;
-        while (!skip("\"")) {
-          if (rest_.empty()) return is_odd();
-          read_quoted();
-        }
-        return;
+        return read_double_quotes();
       case '$':
         word_.is_open = true;
         return read_dollar(false);
       case '`':
         word_.is_open = true;
-        return read_inner(rest_.find('`'));
+        return read_backticks();
       case '\\':
         if (skip("\n")) return is_odd();
         is_quoted_ = true;
@@ -337,19 +362,54 @@ class LineReader {
     add(c);
   }
 
+  void read_parenthesis() {
+    is_odd();
+    if (in_word_ && word_.text.ends_with('=')) return read_array();
+    const std::string_view pipeline = pipeline_;
+    end_command(true);
+    if (!skip_sum()) read_inner();
+    pipeline_ = pipeline;  // "| b" may stand behind "(a)", and gets all of it
+  }
+
   void read_dollar(bool is_quoted) {
     if (!is_quoted && next() == '\'') return read_escapes();
     if (!is_quoted && next() == '"') return is_odd();  // this is no dollar sign
-    if (skip("(")) return read_inner(end_of_parentheses());
+    if (skip("(")) return add_output_of(skip_sum() ? "" : read_inner());
     // These can also assign, and run what a value holds.
-    if (next() == '{' || next() == '[') {
-      is_odd();
-      word_.is_unknown = true;
-      return add('$');
+    if (next() == '{' || next() == '[') is_odd();
+    if (next() == '{') return read_braces(is_quoted);
+    if (next() != '[' && (next() == '\0' || kVariableBegins.find(next()) == kVariableBegins.npos)) {
+      return add_dollar();
     }
-    if (next() == '\0' || kVariableBegins.find(next()) == kVariableBegins.npos) return add_dollar();
     word_.is_unknown = true;
     add('$');
+    if (next() == '$') add(take());  // "$$'a'" ends with a plain text
+  }
+
+  // "${…}" behind its dollar sign: what separates words elsewhere doesn't there.
+  void read_braces(bool is_quoted) {
+    word_.is_unknown = true;
+    add('$');
+    if (depth_ >= kDeepest) return is_lost();
+    // In "${a:-it's}" the quote is text, and in "${a%'}'}" it isn't.
+    const std::size_t sign = rest_.find_first_of(":-+=?%#/^,}", 2);
+    const bool is_text = is_quoted && sign != rest_.npos &&
+                         std::string_view(":-+=?").find(rest_[sign]) != rest_.npos;
+    ++depth_;
+    while (next() != '}' && !rest_.empty()) {
+      if (skip("\"")) {
+        read_double_quotes();
+      } else if (!is_text && skip("'")) {
+        read_single_quotes();
+      } else if (skip("\\")) {
+        add(take());
+      } else {
+        read_quoted();
+      }
+    }
+    --depth_;
+    if (!skip("}")) return is_lost();
+    add('}');
   }
 
   // Behind the dollar sign of $'…'.
@@ -375,17 +435,26 @@ class LineReader {
     const std::size_t end = rest_.find('\'');
     const std::string_view text = rest_.substr(0, end);
     // For fish a quote behind a backslash would be text.
-    if (end == rest_.npos || text.ends_with('\\')) is_odd();
+    if (end == rest_.npos) is_lost();
+    if (text.ends_with('\\')) is_odd();
     word_.text += text;
     has_dollar_ |= text.find('$') != text.npos;
     in_word_ = is_quoted_ = true;
     rest_.remove_prefix(std::min(text.size() + 1, rest_.size()));
   }
 
+  void read_double_quotes() {
+    in_word_ = is_quoted_ = true;
+    while (!skip("\"")) {
+      if (rest_.empty()) return is_lost();
+      read_quoted();
+    }
+  }
+
   // One character between double quotes, or what the shell puts in its place.
   void read_quoted() {
     const char c = take();
-    if (c == '`') return read_inner(rest_.find('`'));
+    if (c == '`') return read_backticks();
     if (c == '$') return read_dollar(true);
     if (c != '\\') return add(c);
     if (skip("\n")) return is_odd();
@@ -396,36 +465,83 @@ class LineReader {
     add(next() == '"' || next() == '\\' || next() == '`' ? take() : c);
   }
 
-  void read_inner(std::size_t end) {
-    end = std::min(end, rest_.size());
-    add_inner(rest_.substr(0, end));
-    word_.lines.push_back(as_source(rest_.substr(0, end)));
-    rest_.remove_prefix(std::min(end + 1, rest_.size()));
+  // Between backticks some backslashes are for this shell, and the others for the inner one.
+  void read_backticks() {
+    std::string line;
+    while (!skip("`")) {
+      if (rest_.empty()) return is_lost();
+      const char c = take();
+      const bool escapes = c == '\\' && (next() == '`' || next() == '$' || next() == '\\');
+      line += escapes ? take() : c;
+    }
+    add_inner(line);
+    add_output_of(as_source(line));
+  }
+
+  void add_output_of(std::string line) {
+    word_.lines.push_back(std::move(line));
     word_.is_unknown = true;
     for (const char c : std::string_view("$()")) add(c);
   }
 
-  std::size_t end_of_parentheses() const {
-    int open = 1;
-    for (std::size_t i = 0; i < rest_.size(); ++i) {
-      open += rest_[i] == '(' ? 1 : rest_[i] == ')' ? -1 : 0;
-      if (open == 0) return i;
+  // Behind "(", up to its ")". Gives what stands there.
+  std::string read_inner(bool is_array = false) {
+    is_odd();
+    if (depth_ >= kDeepest) {
+      is_lost();
+      return "";
     }
-    return rest_.size();
+    LineReader inner(rest_, depth_ + 1, true);
+    inner.has_cases_ = !is_array;
+    add_inner(inner.read());
+    if (!inner.has_ended_) is_lost();
+    std::ranges::move(inner.documents_, std::back_inserter(documents_));
+    const std::size_t size = rest_.size() - inner.rest_.size() - inner.has_ended_;
+    const std::string_view text = rest_.substr(0, size);
+    rest_ = inner.rest_;
+    return as_source(text);
   }
 
-  // Behind ">", which may stand behind the number of what goes there.
-  void read_output() {
-    const bool has_number =
-        in_word_ && !is_quoted_ && word_.text.find_first_not_of("0123456789") == std::string::npos;
-    const std::string number = has_number ? word_.text : "";
-    if (has_number) {
-      word_ = {};
-      in_word_ = false;
+  // Behind the first "(" of "((a << 1))", where only numbers are meant. "((a); b)" is none.
+  bool skip_sum() {
+    constexpr std::size_t kLongest = 1'000;
+    int open = 0;
+    for (std::size_t i = 0; i < std::min(rest_.size(), kLongest); ++i) {
+      open += rest_[i] == '(' ? 1 : rest_[i] == ')' ? -1 : 0;
+      if (open > 0) continue;
+      if (i == 0 || !rest_.substr(i).starts_with("))")) return false;
+      add_inner(LineReader(rest_.substr(1, i - 1), depth_ + 1).read_text());
+      rest_.remove_prefix(i + 2);
+      return true;
     }
-    if (number == "2" && skip_harmless_target()) return;
+    return false;
+  }
+
+  // "<(…)" and ">(…)" stand for a file, which has no name here.
+  void read_process() {
+    std::string line = read_inner();
+    if (std::exchange(next_, Next::word) != Next::word) {
+      found_.source = std::move(line);
+    } else {
+      add('-');
+    }
+  }
+
+  // Before "<" and ">" may stand the number of what comes from there, or goes there.
+  std::string take_number() {
+    if (!in_word_ || is_quoted_ ||
+        word_.text.find_first_not_of("0123456789") != std::string::npos) {
+      return "";
+    }
+    in_word_ = false;
+    return std::exchange(word_, {}).text;
+  }
+
+  void read_output() {
+    if (take_number() == "2" && skip_harmless_target()) return;
     is_odd();
     end_word();
+    if (skip("(")) return read_process();
     skip(">") || skip("|");
     // "2>&1" names no file, and "1>&file" does.
     const bool joins = skip("&") && !rest_.empty() &&
@@ -450,20 +566,26 @@ class LineReader {
   void read_input() {
     // "{PATH}<file" sets a variable.
     if (in_braces_) is_odd();
+    take_number();
     end_word();
     if (next_ != Next::word) is_odd();
+    if (skip("(")) return read_process();
     if (skip("<<")) {
       is_odd();
       next_ = Next::text;
     } else if (skip("<")) {
       is_odd();
-      skip("-");
+      const bool is_indented = skip("-");
       rest_ = trim_start(rest_);
       const std::size_t end = std::min(rest_.find_first_of(" \t\n;&|<>)"), rest_.size());
       std::string mark(rest_.substr(0, end));
-      std::erase_if(mark, [](char c) { return c == '\'' || c == '"' || c == '\\'; });
-      documents_.push_back(std::move(mark));
+      const bool is_quoted =
+          std::erase_if(mark, [](char c) { return c == '\'' || c == '"' || c == '\\'; }) > 0;
+      documents_.push_back({std::move(mark), is_quoted, is_indented});
       rest_.remove_prefix(end);
+    } else if (skip("&")) {  // "0<&3" names no file
+      is_odd();
+      next_ = Next::ignored;
     } else {
       if (skip(">")) is_odd();  // opened for both
       next_ = Next::input;
@@ -473,8 +595,13 @@ class LineReader {
   // What stands in the line for commands to read, or is printed there, is for a shell if there is
   // one.
   void end_line() {
-    for (const std::string& mark : std::exchange(documents_, {}))
-      texts_.push_back(read_until(mark));
+    if (!has_ended_) {  // else they follow behind the outer line
+      for (const Document& document : std::exchange(documents_, {})) {
+        texts_.push_back(read_until(document));
+        if (document.is_quoted) continue;
+        add_inner(LineReader(texts_.back(), depth_ + 1).read_text());
+      }
+    }
     const auto commands = std::span(line_.commands).subspan(line_begin_);
     std::vector<std::string> texts = std::exchange(texts_, {});
     if (std::ranges::any_of(commands, reads_commands)) {
@@ -482,22 +609,29 @@ class LineReader {
       for (const std::string& text : texts) {
         if (!text.empty()) add_inner(text);
       }
+    } else if (!texts.empty()) {  // a script for another program is as good as one in quotes
+      for (const ShellCommand& command : std::vector(commands.begin(), commands.end())) {
+        if (!touched_by(command).value_or(Touched()).runs_file) continue;
+        line_.commands.push_back({.words = {command.words[0], {.text = joined(texts, "\n")}}});
+      }
     }
     line_begin_ = line_.commands.size();
     pipeline_ = rest_;
   }
 
-  std::string read_until(std::string_view mark) {
+  std::string read_until(const Document& document) {
     std::string text;
     while (!rest_.empty()) {
       const std::string_view line = take_until('\n', rest_);
-      if (trim(line) == mark) break;
+      if ((document.is_indented ? trim_start(line) : line) == document.mark) break;
       text.append(line) += '\n';
     }
     return text;
   }
 
   int depth_;
+  const bool is_inner_;
+  bool has_ended_ = false;
   const std::string_view line_text_;
   std::string_view rest_;
   std::string_view pipeline_ = rest_;  // from its first command on
@@ -509,12 +643,13 @@ class LineReader {
   bool has_dollar_ = false;
   bool in_braces_ = false;
   Next next_ = Next::word;
-  bool is_sure_ = true;  // that the command runs at all, and in the shell of the line
-  int parentheses_ = 0;
+  bool is_sure_ = true;    // that the command runs at all, and in the shell of the line
+  int cases_ = 0;          // that are open,
+  bool has_cases_ = true;  // if "case" is no plain word here
   // Since the last end of a line:
-  std::size_t line_begin_ = 0;          // its first command
-  std::vector<std::string> documents_;  // the marks at the ends of texts that follow
-  std::vector<std::string> texts_;      // those that stand in the line itself
+  std::size_t line_begin_ = 0;       // its first command
+  std::vector<Document> documents_;  // of texts that follow
+  std::vector<std::string> texts_;   // those that stand in the line itself
 };
 
 void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> commands, int depth) {
@@ -532,7 +667,24 @@ void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> command
 
 }  // namespace
 
-ShellLine read_line(std::string_view line) { return LineReader(trim(line), 0).read(); }
+ShellLine read_line(std::string_view line) { return LineReader(without_blanks(line), 0).read(); }
+
+std::string with_lines(const ShellWord& word) {
+  std::string text = word.text;
+  std::size_t at = 0;
+  for (const std::string& line : word.lines) {
+    at = text.find("$()", at);
+    if (at == text.npos) break;
+    text.insert(at + 2, line);
+    at += line.size() + 3;
+  }
+  return text;
+}
+
+std::string as_word(const ShellWord& word) {
+  const bool is_plain = !word.text.empty() && is_plain_word(word.text, "_-./:,+@%");
+  return is_plain || word.is_open || word.is_unknown ? with_lines(word) : shell_quote(word.text);
+}
 
 std::vector<ShellCommand> commands_meant_by(std::string_view line) {
   std::vector<ShellCommand> all;

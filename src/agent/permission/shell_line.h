@@ -30,7 +30,7 @@ struct ShellCommand {
   bool gets_more = false;   // words that stand nowhere in the line, as "xargs" and "find" give some
   bool reads_pipe = false;  // what the command before it says
   bool runs_for_all = true;  // a "cd" holds for the commands behind it
-  // The line from which it gets more words, or what it reads, where that stands here.
+  // The line from which it gets more words, or what it reads. Empty where nobody can tell.
   std::string source = {};
 };
 
@@ -46,6 +46,9 @@ struct ShellLine {
   // commands, and errors that are thrown away or go where the output goes. Other lines are taken
   // for what they most likely mean.
   bool is_clear = true;
+  // A quote never ends, or commands lie too deep in others: the shell may see more than stands
+  // here, and so the user is asked.
+  bool is_lost = false;
   // Some of it may go on when the shell has ended: what stands before "&".
   bool runs_on = false;
   // What it puts into variables. In a loop one of them gets many values.
@@ -53,6 +56,11 @@ struct ShellLine {
 };
 
 ShellLine read_line(std::string_view line);
+
+// The text as it stood in the line, without quotes.
+std::string with_lines(const ShellWord& word);
+// The word as it may stand in another line. What is for the shell stays so.
+std::string as_word(const ShellWord& word);
 
 // The commands of a line, and those in texts that its words hold, since any program may run them.
 // Programs that only show and print don't.

@@ -138,6 +138,8 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "sed 'w x' f",
       "sed 's/a/b/w x' f",
       "sed s/a/id/e f",
+      "sed s/a f",
+      "sed s, f",
       "sed '1e rm x' f",
       "sed 's/[]/]/x/;w x/' f",
       "sed -ne p -e 'w x' f",
@@ -166,6 +168,10 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
   for (const auto& line : may_write) {
     EXPECT_FALSE(only_reads(line)) << line;
   }
+}
+
+TEST(ShellLine, KeepsBlanksOfNames) {
+  EXPECT_EQ(read_line(" rm a\\ ").commands[0].words[1].text, "a ");
 }
 
 TEST(CommandSafety, KnowsThatPowerShellReadsQuotesOtherwise) {

@@ -22,6 +22,7 @@
 #include "base/text/trim.h"
 #include "search/files/path_filter.h"
 #include "search/files/walk_files.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -200,7 +201,7 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   Found found = asks_git ? kept_in_git(*git, command.gets_more, kept, around) : std::nullopt;
   if (found && !found->empty()) return found;
   ShownSearch search(touched, from, around);
-  for (const auto& [word, is_searched, is_copied] : words_shown(command, touched)) {
+  for (const auto& [word, is_searched, is_copied, goal] : words_shown(command, touched)) {
     std::vector<path> meant;
     const auto values = walk.values_of(word, from);
     if (!values) found = kNobodyKnows;
@@ -217,6 +218,18 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
         if (below) found = below;
       } else if (kept.hold(place.file)) {
         found = place.file;
+      }
+      const auto goals = walk.all_files_of(goal, from);
+      if (place.is_directory && kept.are_freed && !found && !goal.text.empty() && !goals.empty()) {
+        // A folder that isn't there yet is no place for it, but its new name.
+        const path parent = goals.back().parent_path();
+        const path to = around.look_at(parent, from).is_directory ? goals.back() : parent;
+        const auto is_freed = [&](const path& file) {
+          return kept.are_freed(
+              file, to / file.lexically_normal().lexically_relative(place.file.lexically_normal()));
+        };
+        found = ShownSearch({}, from, around).find(place.file, {is_freed, nullptr, kept.note_real});
+        if (found && found->empty()) found.reset();  // it is just very large
       }
       if (found && !found->empty()) return found;
     }
@@ -376,12 +389,8 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
                             const KeptFiles& kept, bool removes) {
       std::vector<path> all;
       for (const ShellWord& word : words) {
-        const auto values = walk.values_of(word, from);
-        is_unsure |= removes && !values;
-        for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
-          std::ranges::move(walk.files_of(value, from, true).value_or(std::vector<path>()),
-                            std::back_inserter(all));
-        }
+        is_unsure |= removes && !walk.values_of(word, from);
+        std::ranges::move(walk.all_files_of(word, from), std::back_inserter(all));
       }
       return places_of(all, place, kept, around);
     };
@@ -459,36 +468,28 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
                           const std::function<void(const path& file)>& visit) {
   const Surroundings& around = surroundings_here();
   LineWalk walk(line, directory, around);
-  const auto files_of = [&](const ShellWord& word, const path& place) {
-    std::vector<path> files;
-    for (const ShellWord& value : walk.values_of(word, place).value_or(std::vector<ShellWord>())) {
-      std::ranges::move(walk.files_of(value, place, true).value_or(std::vector<path>()),
-                        std::back_inserter(files));
-    }
-    return files;
-  };
   const auto look_at = [&](const ShellCommand& given, const path& place) {
     const auto touched = touched_by(given);
     const std::size_t brought =
         touched ? std::min(touched->copied.size(), touched->filled.size()) : 0;
     for (std::size_t i = 0; i < brought; ++i) {
-      for (const path& source : files_of(touched->copied[i], place)) {
+      for (const path& source : walk.all_files_of(touched->copied[i], place)) {
         const auto names = names_brought(given, source, around);
-        for (const path& folder : files_of(touched->filled[i], place)) {
+        for (const path& folder : walk.all_files_of(touched->filled[i], place)) {
           for (const path& name : names) visit(folder / name);
         }
       }
     }
     if (touched && touched->copied.empty() && given.reads_pipe && unpacks_files(given)) {
       for (const ShellWord& word : touched->filled) {
-        for (const path& folder : files_of(word, place)) for_each_file_in(folder, visit);
+        for (const path& folder : walk.all_files_of(word, place)) for_each_file_in(folder, visit);
       }
     }
     if (says_what_it_changes(given) || (touched && !touched->runs_file)) return;
     for (const ShellWord& word : std::span(given.words).subspan(1)) {
       ShellWord value = word;  // of "--out=a.png"
       if (word.text.starts_with('-')) value.text.erase(0, word.text.find('=') + 1);
-      for (const path& file : files_of(value, place)) {
+      for (const path& file : walk.all_files_of(value, place)) {
         std::error_code error;
         if (std::filesystem::is_regular_file(file, error)) visit(file);
       }

@@ -27,6 +27,9 @@ struct KeptFiles {
   // Hears where files are at the end of all links, before it's asked about them.
   std::function<void(const std::filesystem::path& file, const std::filesystem::path& real)>
       note_real = nullptr;
+  // Whether a file isn't kept any more when a folder takes it along to another place.
+  std::function<bool(const std::filesystem::path& file, const std::filesystem::path& place)>
+      are_freed = nullptr;
   // Whether it counts when a command may write such a file, and only an archive or a folder says
   // so.
   bool hold_unnamed = true;

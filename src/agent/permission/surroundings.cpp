@@ -16,6 +16,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/utf8_locale.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 

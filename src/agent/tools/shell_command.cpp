@@ -17,6 +17,7 @@
 #include "base/text/ascii.h"
 #include "base/text/shell_quote.h"
 #include "models/engine_settings.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 

@@ -173,21 +173,6 @@ TEST_F(KernelSessionTest, MakesItsFirstCheckpointWhileTheModelThinks) {
   EXPECT_TRUE(was_made);
 }
 
-TEST_F(KernelSessionTest, TellsUserAndModelBeforeATurnWhatIsNotKept) {
-  struct Warning : CheckpointPort {
-    std::optional<std::string> capture_boundary(const std::string&, const std::string&,
-                                                std::uint64_t, Boundary) override {
-      return std::nullopt;
-    }
-    std::string warning(const std::string&) override { return "Nothing is kept"; }
-  };
-  checkpoints = std::make_shared<Warning>();
-  auto session = open();
-  run(session, "go");
-  EXPECT_EQ(*events->notice.lock(), "Nothing is kept");
-  EXPECT_THAT(conversation()[1], testing::HasSubstr("Nothing is kept"));
-}
-
 TEST_F(KernelSessionTest, AsksAnotherModelWhereTheFirstCannotBeAsked) {
   const std::string address = config.api_base;
   config.api_base = "http://127.0.0.1:1/v1";

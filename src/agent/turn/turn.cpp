@@ -98,10 +98,7 @@ void Turn::begin() {
   session_.catch_up();
   std::filesystem::remove(TurnReceipt::path(session_.directory, log_.id));
   session_.note_choices();
-  const auto& checkpoints = session_.ports.checkpoints;
-  const bool may_warn = checkpoints && !is_compaction_ && !session_.config.is_subagent;
-  notice_ = trim(waited_in_vain() + "\n" +
-                 (may_warn ? checkpoints->warning(session_.id) : std::string()));
+  notice_ = waited_in_vain();
   take_left_answer();
   note_left_inputs();
   kernel::TurnStarted started{log_.id, 0, is_compaction_, notice_};

@@ -21,7 +21,6 @@
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
-#include "settings/config/redaction.h"
 
 namespace brask {
 
@@ -229,27 +228,6 @@ std::string exec_shell_hint(bool remote, const std::optional<std::string>& confi
          (shell.powershell
               ? "Use PowerShell syntax, single-quote literal paths and redirect to $null."
               : "Use POSIX paths, single-quote literals and redirect to /dev/null.");
-}
-
-Environment without_keys(Environment environment) {
-  // "GH_PAT", "SSH_AUTH_SOCK", "MYSQL_PWD"; but "PWD" is the working directory.
-  static const RE2 kName("(?i)pass|_pwd|(?:^|_)(?:auth|pat|pw|creds?|jwt)(?:_|$)");
-  // An address with a login, what a database is opened with, or a key itself.
-  static const RE2 kValue(
-      "(?i)://[^/?#\\s]+@|^[^/@\\s]+:[^/@\\s]+@|(?:password|passwd|pwd|key|secret|token)=[^\\s]|"
-      "^authorization: |-----begin [a-z ]*private key");
-  // Git counts its settings, and ends when one is missing. So a secret one is only emptied.
-  static const RE2 kGitSetting("GIT_CONFIG_(?:KEY|VALUE)_[0-9]+");
-  for (auto it = environment.begin(); it != environment.end();) {
-    auto& [name, value] = *it;
-    const bool is_setting = RE2::FullMatch(name, kGitSetting);
-    const bool is_secret =
-        RE2::PartialMatch(value, kValue) ||
-        (!is_setting && (is_sensitive_config_key(name) || RE2::PartialMatch(name, kName)));
-    if (is_secret && is_setting) value = name.starts_with("GIT_CONFIG_KEY") ? "kept.back" : "";
-    it = is_secret && !is_setting ? environment.erase(it) : std::next(it);
-  }
-  return environment;
 }
 
 // Each variable stands in one line while they are looked through, unless "env" is too old for that.

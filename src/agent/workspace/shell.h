@@ -40,10 +40,8 @@ bool is_powershell(const std::optional<std::string>& configured);
 // Tells the model for which shell it writes commands.
 std::string exec_shell_hint(bool remote, const std::optional<std::string>& configured = {});
 
-// The environment for programs that get none of the user's keys: without what is called like one or
-// holds a login.
-Environment without_keys(Environment environment);
-// The same for a shell on another machine: a line that has it forget them.
+// What without_keys() does (settings/secret_places.h), for a shell on another machine: a line that
+// has it forget them.
 std::string_view forget_keys();
 
 // What the policy leaves of an environment, and adds to it. All of it without a policy.

@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/run.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 namespace {

@@ -19,6 +19,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
+#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -110,7 +111,8 @@ void replace_copies(const Places& at) {
   const fs::path objects = at.apart / "objects";
   if (!fs::is_directory(fs::symlink_status(objects))) return;
   for (const auto& entry : fs::recursive_directory_iterator(objects)) {
-    const fs::path kept = at.shared / "objects" / entry.path().lexically_relative(objects);
+    const fs::path kept =
+        own_place(at.shared, "objects" / entry.path().lexically_relative(objects));
     if (entry.is_directory()) {
       fs::create_directories(kept);
     } else if (!fs::exists(kept)) {
@@ -149,17 +151,17 @@ void add_links(const Places& at) {
   for (const fs::path& name : folders) add_link(at.apart / name, at.shared / name);
 
   fs::create_directories(at.apart / "refs");
-  fs::create_directories(at.apart / "logs");
+  fs::create_directories(own_place(at.apart, "logs"));
   fs::create_directories(at.logs);
   // Git refuses to write a log that is itself a link.
   add_link(at.apart / "logs/refs", at.logs);
   for (const char* name : {"heads", "tags", "remotes", "notes"}) {
-    fs::create_directories(at.shared / "refs" / name);
+    fs::create_directories(own_place(at.shared, fs::path("refs") / name));
   }
   auto references = folders_in(at.shared / "refs");
   for (const char* name : {"bisect", "rewritten", "worktree", kApart}) references.erase(name);
   for (const fs::path& name : references) {
-    fs::create_directories(at.shared / "logs/refs" / name);
+    fs::create_directories(own_place(at.shared, "logs/refs" / name));
     add_link(at.apart / "refs" / name, at.shared / "refs" / name);
     add_link(at.logs / name, at.shared / "logs/refs" / name);
   }
@@ -270,9 +272,10 @@ void hide_links(const Places& at) {
   rules += readable_file(others, kLargest).value_or("");
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
   if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
-  git_bytes(at.shared,
-            {"config", "--file", at.settings, "--replace-all", "core.excludesFile", at.ignored},
-            {.changes = true});
+  const std::string settings = read_file(at.settings, kLargest).value_or("");
+  replace_file(at.settings,
+               settings + "[core]\n\texcludesFile = " + quoted_for_git(at.ignored.native()) + "\n",
+               {kOwnerOnly});
 }
 
 }  // namespace
@@ -281,6 +284,7 @@ void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
   const Places at = places_of(*git);
+  begin_work(*git);
   const fs::path common = at.own / "commondir";
   const bool is_new = !git->is_apart();
   if (is_new && read_file(common) != kCommon)
@@ -329,7 +333,8 @@ namespace {
 void in_apart_tree(const fs::path& inside, const auto& act) {
   attempt("git", "Can't look after the working tree around " + inside.string(), [&] {
     const auto git = git_around(inside);
-    if (git && git->is_apart()) act(places_of(*git), git->top);
+    // Anybody may have packed what looks like one of ours.
+    if (git && git->is_apart() && has_begun_work(*git)) act(places_of(*git), git->top);
   });
 }
 

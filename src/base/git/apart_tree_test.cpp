@@ -7,6 +7,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 
 namespace brask {
 namespace {
@@ -174,14 +175,21 @@ TEST_F(ApartTree, ChangesNothingBehindALink) {
     fs::create_directory_symlink(elsewhere.path(), link);
     look_after_apart_tree(tree);
     forget_apart_trees(project.path());
-    const std::string name = "refs/brask/checkpoints/x";
-    if (link.native().find("apart") == std::string::npos) {
-      EXPECT_ANY_THROW(git_bytes(project.path(), {"update-ref", name, "HEAD"}, {.changes = true}));
+    if (Cage::exists()) {
+      run_git(project.path(), {"update-ref", "refs/brask/checkpoints/x", "HEAD"},
+              {.changes = true});
     }
     EXPECT_EQ(entries_in(elsewhere.path()), std::vector{elsewhere.path() / "photos"}) << place;
     fs::remove(link);
     fs::rename(before, link);
   }
+  // Nor do copies of objects go back there.
+  const TemporaryDirectory elsewhere;
+  in(project / ".git", "ln -s " + elsewhere.path().native() +
+                           " objects/x; cd brask-apart/tree; rm objects; mkdir -p objects/x; "
+                           "touch objects/x/key");
+  look_after_apart_tree(tree);
+  EXPECT_TRUE(fs::is_empty(elsewhere.path()));
 }
 
 TEST_F(ApartTree, FollowsTheSettingsOfTheRepository) {

@@ -5,7 +5,7 @@
 
 #include "base/files/read_file.h"
 #include "base/text/ascii.h"
-#include "base/text/lines.h"
+#include "base/text/byte_order_mark.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 
@@ -13,23 +13,42 @@ namespace brask {
 
 namespace {
 
-// What the value of a setting stands for. Behind "#" and ";" is a comment.
-std::string without_git_quotes(std::string_view text) {
+// Takes the name of a section, which stands in brackets, off the front of a text.
+std::string_view take_section(std::string_view& text) {
+  std::size_t end = 1;
+  for (bool is_quoted = false; end < text.size() && (is_quoted || text[end] != ']'); ++end) {
+    if (text[end] == '"') is_quoted = !is_quoted;
+    if (text[end] == '\\') ++end;
+  }
+  const std::string_view name = text.substr(1, end - 1);
+  text.remove_prefix(std::min(end + 1, text.size()));
+  return name;
+}
+
+// Takes the value of a setting off the front of a text, with the rest of its line. White space at
+// the end counts only in quotes, and a line may go on behind a backslash.
+std::string take_value(std::string_view& text) {
   std::string value;
-  std::size_t size = 0;  // white space at the end counts only in quotes
-  bool is_quoted = false;
-  text = trim(text);
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    if (text[at] == '"') {
+  std::size_t size = 0;
+  bool is_quoted = false, is_comment = false;
+  while (!text.empty()) {
+    char c = text.front();
+    text.remove_prefix(1);
+    if (c == '\n') break;
+    is_comment |= !is_quoted && (c == '#' || c == ';');
+    if (is_comment || (value.empty() && !is_quoted && is_blank({&c, 1}))) continue;
+    if (c == '"') {
       is_quoted = !is_quoted;
-    } else if (!is_quoted && (text[at] == '#' || text[at] == ';')) {
-      break;
-    } else {
-      const bool is_escaped = text[at] == '\\' && at + 1 < text.size();
-      if (is_escaped) ++at;
-      value += is_escaped && text[at] == 'n' ? '\n' : text[at];
-      if (is_quoted || is_escaped || !is_blank(text.substr(at, 1))) size = value.size();
+      continue;
     }
+    const bool is_escaped = c == '\\' && !text.empty();
+    if (is_escaped) {
+      c = text.front();
+      text.remove_prefix(1);
+      if (c == '\n') continue;
+    }
+    value += is_escaped && c == 'n' ? '\n' : c;
+    if (is_quoted || is_escaped || !is_blank({&c, 1})) size = value.size();
   }
   return value.substr(0, size);
 }
@@ -38,22 +57,28 @@ std::string without_git_quotes(std::string_view text) {
 
 std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
                                       std::string_view name) {
-  constexpr std::size_t kLargest = 1 << 20;
-  const std::string text = readable_file(file, kLargest).value_or("");
+  std::string text;
+  const std::string all = readable_file(file, kLargestSettings).value_or("");
+  for (std::size_t at = 0; at < all.size(); ++at) {
+    if (all.compare(at, 2, "\r\n") != 0) text += all[at];
+  }
   const std::string_view exact = section.substr(std::min(section.find('"'), section.size()));
   std::vector<std::string> found;
   bool is_there = false;
-  for (std::string_view line : split_lines(text)) {
-    line = trim(line);
-    if (line.starts_with('[')) {
-      is_there = equal_ignoring_case(line, "[" + std::string(section) + "]") &&
-                 line.find(exact) != line.npos;
+  std::string_view rest = without_byte_order_mark(text);
+  while (!(rest = trim_start(rest)).empty()) {
+    if (rest.starts_with('[')) {
+      const std::string_view head = take_section(rest);
+      is_there = equal_ignoring_case(head, section) && head.find(exact) != head.npos;
+      continue;
     }
-    const std::size_t equals = line.find('=');
-    if (is_there && equals != line.npos &&
-        equal_ignoring_case(trim(line.substr(0, equals)), name)) {
-      found.push_back(without_git_quotes(line.substr(equals + 1)));
-    }
+    const std::size_t end = std::min(rest.find_first_of("=\n#;"), rest.size());
+    const std::string_view key = trim(rest.substr(0, end));
+    rest.remove_prefix(end);
+    const bool has_value = rest.starts_with('=');
+    if (has_value) rest.remove_prefix(1);
+    std::string value = take_value(rest);
+    if (is_there && has_value && equal_ignoring_case(key, name)) found.push_back(std::move(value));
   }
   return found;
 }

@@ -1,6 +1,7 @@
 // Reads settings of git without running it, and writes texts as these have them.
 #pragma once
 
+#include <cstddef>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -9,8 +10,11 @@
 
 namespace brask {
 
+// Larger ones aren't read.
+inline constexpr std::size_t kLargestSettings = 1 << 20;
+
 // All that a file of settings says of a member of a section, such as "url" of "remote \"origin\"".
-// Nothing when there is no such file, or it isn't of a sensible size.
+// Nothing when there is no such file.
 std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
                                       std::string_view name);
 // The last of it, which is what holds.

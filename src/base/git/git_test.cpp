@@ -92,6 +92,18 @@ TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
 }
 
 // Git takes an empty object for whole ever after.
+// Else git goes through all lines of a large table that has only a new date.
+TEST(RunGit, TellsNothingOfWhatIsAsItWasAndLeavesTheIndex) {
+  if (!Cage::exists()) GTEST_SKIP();
+  const TestRepository repository;
+  repository.write("table", "1\n");
+  repository.commit();
+  fs::last_write_time(repository / "table", fs::file_time_type::clock::now() - 1h);
+  const auto index = read_file(repository / ".git/index");
+  EXPECT_EQ(git_text(repository.path(), {"diff", "--name-only"}), "");
+  EXPECT_EQ(read_file(repository / ".git/index"), index);
+}
+
 TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
   for (const auto& [fills_tree, told] :
        {std::pair{false, "fsync/hardware-flush"}, {true, "fsync/writeout-only"}}) {
@@ -180,14 +192,8 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
 
 // An archive that is unpacked over a repository may bring links, and git would tidy up behind them.
 TEST(RunGit, RemovesNothingBehindLinksInARepository) {
-  struct Case {
-    fs::path link;
-    bool is_refused;
-  };
-  for (const auto& [link, is_refused] :
-       {Case{"worktrees", true}, Case{"worktrees/x", true}, Case{"modules", true},
-        Case{"lfs", true}, Case{"lfs/tmp", true}, Case{"hooks", false},
-        Case{"objects/info", false}}) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  for (const fs::path link : {"worktrees", "worktrees/x", "modules", "lfs", "lfs/tmp", "hooks"}) {
     SCOPED_TRACE(link);
     const TestRepository repository;
     const TemporaryDirectory documents;
@@ -197,14 +203,7 @@ TEST(RunGit, RemovesNothingBehindLinksInARepository) {
     fs::remove_all(place);
     fs::create_directories(place.parent_path());
     fs::create_directory_symlink(documents.path(), place);
-    const auto tidy = [&] {
-      git_text(repository.path(), {"worktree", "prune", "--expire=now"}, {.changes = true});
-    };
-    if (is_refused) {
-      EXPECT_THROW(tidy(), Failure);
-    } else {
-      tidy();
-    }
+    run_git(repository.path(), {"worktree", "prune", "--expire=now"}, {.changes = true});
     git_text(repository.path(), {"status"});
     EXPECT_TRUE(fs::exists(documents / "taxes/2025"));
   }
@@ -213,13 +212,17 @@ TEST(RunGit, RemovesNothingBehindLinksInARepository) {
 TEST(GitSetting, IsThatOfItsSection) {
   const TestRepository repository;
   repository.write("settings",
-                   "[Branch \"Fix\"]\n\tStart = 1\n[branch \"fix\"]\n\tstart = 2\n"
-                   "[core]\n\tstart = \"a \" ; b\n[user]\n\tstart = a b # c\n");
-  for (const auto& [section, value] : {std::pair("branch \"Fix\"", "1"),
-                                       {"branch \"fix\"", "2"},
-                                       {"core", "a "},
-                                       {"user", "a b"}}) {
+                   "\uFEFF[Branch \"Fix\"]\n\tStart = 1\n[branch \"fix\"]\n\tstart = 2\n"
+                   "[core]\n\tstart = \"a \" ; b\n[user]\n\tstart = a b # c \\\n"
+                   "[x \"]a=\"] # \\\n[gc] start = a \\\r\n[b]\n");
+  for (const auto& [section, name, value] :
+       std::vector<std::array<std::string, 3>>{{"branch \"Fix\"", "branch.Fix.start", "1"},
+                                               {"branch \"fix\"", "branch.fix.start", "2"},
+                                               {"core", "core.start", "a "},
+                                               {"user", "user.start", "a b"},
+                                               {"gc", "gc.start", "a [b]"}}) {
     EXPECT_EQ(git_setting(repository / "settings", section, "start"), value);
+    EXPECT_EQ(repository.git({"config", "--file", "settings", name}), trim(value));
   }
 }
 
@@ -304,10 +307,10 @@ TEST(GitError, IsAboutTheRepositoryThatGitRefuses) {
   const std::string top = mine.path();
   for (const std::string name : {"x", "x'\n'", "x\ndubious ownership of '", " \"\t"}) {
     const fs::path strange = mine.path().parent_path() / (name + top + "' ");
-    fs::create_directories(strange);
-    fs::copy(mine.path(), strange, fs::copy_options::recursive);
+    fs::create_directories(strange.parent_path());
+    run({.program = "cp", .arguments = {"-a", mine.path(), strange}});
     try {
-      git_text(strange, {"status"});
+      git_text(strange, {"add", "-A"}, {.changes = true, .runs = ItsPrograms::all});
       FAIL() << name;
     } catch (const GitError& error) {
       EXPECT_EQ(error.kind, GitError::repository_untrusted);

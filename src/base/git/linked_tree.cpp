@@ -1,15 +1,17 @@
 #include "base/git/linked_tree.h"
 
 #include <limits.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <system_error>
 #include <utility>
 
 #include "base/files/entries_in.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/git_index.h"
 #include "base/git/git_setting.h"
-#include "base/git/trusted.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -34,6 +36,13 @@ std::optional<GitDirectories> tree_at(const fs::path& noted, const fs::path& sha
   const fs::path top = fs::canonical(noted, error);
   auto there = error ? std::nullopt : named_directories(top);
   return there && there->top == top && there->is_of(shared) ? std::move(there) : std::nullopt;
+}
+
+// Whether git itself refuses it, since it belongs to somebody else.
+bool is_another_users(const GitDirectories& git) {
+  const auto is_his = [](const fs::path& place) { return look_at(place).stx_uid == ::geteuid(); };
+  return !(is_his(git.top) && is_his(git.own)) && !is_listed_as_safe("*") &&
+         !is_listed_as_safe(git.top.native());
 }
 
 }  // namespace
@@ -97,7 +106,8 @@ fs::path shared_by_all(const fs::path& common) {
 
 std::optional<GitDirectories> git_directories(const fs::path& directory) {
   auto found = named_directories(directory);
-  return found && is_trusted(*found) ? std::move(found) : std::nullopt;
+  const bool is_open = found && !is_of_another_tree(*found) && !is_another_users(*found);
+  return is_open ? std::move(found) : std::nullopt;
 }
 
 std::optional<GitDirectories> git_around(const fs::path& inside) {
@@ -124,6 +134,35 @@ std::optional<GitDirectories> named_directories(const fs::path& directory) {
       own = fs::weakly_canonical(own, error);
   }
   return GitDirectories{top, own, shared_by_all(settings_directory(own))};
+}
+
+bool is_of_another_tree(const GitDirectories& named) try {
+  const GitDirectories git{fs::canonical(named.top), fs::canonical(named.own),
+                           fs::canonical(named.shared)};
+  const bool is_first = git.own == git.shared;
+  const auto leads_away = [&](const fs::path& tree) {
+    const fs::path all = settings_directory(git.own) / "config";
+    std::vector<fs::path> read = {git.own / "config.worktree"};
+    if (is_first || git_setting(all, "extensions", "worktreeconfig")) read.push_back(all);
+    return std::ranges::any_of(read, [&](const fs::path& settings) {
+      if (!fs::exists(settings)) return false;
+      const auto named = git_setting(settings, "core", "worktree");
+      return fs::file_size(settings) > kLargestSettings ||
+             (named && fs::weakly_canonical(git.own / *named) != tree);
+    });
+  };
+  if (is_first) {
+    const fs::path tree = first_tree(git.own).value_or(git.top);
+    const bool has_none =
+        !is_within(git.own, git.top) && git_setting(git.own / "config", "core", "bare") == "true";
+    return (git.own != git.top && (tree != git.top || has_none)) || leads_away(tree);
+  }
+  const auto linked = linked_top(git.own);
+  return !linked || git.own.parent_path() != git.shared / "worktrees" || leads_away(git.top) ||
+         !is_within(fs::weakly_canonical(settings_directory(git.own)), git.shared) ||
+         (git.own != git.top && fs::weakly_canonical(*linked) != git.top && fs::exists(*linked));
+} catch (const fs::filesystem_error&) {
+  return true;  // it can't be read, and so git can do nothing there either
 }
 
 std::optional<GitDirectories> nearest_repository(const fs::path& directory) {
@@ -158,8 +197,8 @@ std::vector<fs::path> linked_trees(const fs::path& shared) {
 }
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
-  const auto found = named_directories(directory);
-  if (!found || found->is_first() || !is_trusted(*found)) return std::nullopt;
+  const auto found = git_directories(directory);
+  if (!found || found->is_first()) return std::nullopt;
   const auto first = first_tree(found->shared);
   return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;
 }

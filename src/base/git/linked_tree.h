@@ -40,13 +40,16 @@ inline constexpr const char* kApart = "brask-apart";
 // What all working trees share, by what git calls the common directory of one.
 std::filesystem::path shared_by_all(const std::filesystem::path& common);
 
-// Of the working tree that an absolute directory is in; nothing outside of any, nor where git may
-// not open the repository (trusted.h).
+// Of the working tree that an absolute directory is in; nothing outside of any, nor where ".git"
+// leads to the repository of another one.
 std::optional<GitDirectories> git_directories(const std::filesystem::path& directory);
 // The same by any path, which may have links in it and needn't be there yet.
 std::optional<GitDirectories> git_around(const std::filesystem::path& inside);
-// Of an absolute directory whether git may open it or not: anybody may have written what they say.
+// The same whatever ".git" says there: anybody may have written that.
 std::optional<GitDirectories> named_directories(const std::filesystem::path& directory);
+// Whether they lead to a repository that has another working tree, or from one to the settings of
+// another: so git would work for one folder in what the user has elsewhere.
+bool is_of_another_tree(const GitDirectories& named);
 
 // The same by any path of a directory that is there, and where one without a working tree counts as
 // well, as to git: that is its own top.

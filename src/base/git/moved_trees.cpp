@@ -11,6 +11,7 @@
 #include "base/files/own_place.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 
 namespace brask {
@@ -61,7 +62,7 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
   };
   for (const MovedFolder& folder : moved) {
     const auto found = git_directories(folder.now);
-    if (!found) continue;
+    if (!found || is_strange(*found)) continue;
     for (const fs::path& repository :
          found->is_first() ? repositories_in(found->shared) : std::vector{found->shared}) {
       attempt("git", "Can't mend the working trees of " + repository.string(), [&] {

@@ -7,9 +7,7 @@
 #include <span>
 #include <system_error>
 
-#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
-#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
@@ -35,7 +33,7 @@ constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
                                       "color.diff=false",     "color.status=false",
                                       "color.branch=false",   "status.showUntrackedFiles=normal",
                                       "diff.noprefix=false",  "diff.mnemonicPrefix=false",
-                                      "diff.relative=false",  "diff.autoRefreshIndex=false"};
+                                      "diff.relative=false"};
 
 bool brings_files(const GitOptions& options) {
   return options.changes && (options.fills_tree || options.runs == ItsPrograms::all);
@@ -62,86 +60,91 @@ Environment environment_of(const GitOptions& options) {
   return environment;
 }
 
-// Whether git doesn't care for the repository around it. Who names another one has judged that.
-bool looks_for_none(const std::vector<std::string>& arguments) {
-  std::span<const std::string> rest = arguments;
-  while (rest.size() > 2 && rest[0] == "-c") rest = rest.subspan(2);
-  return !rest.empty() && (rest[0].starts_with("--git-dir=") || rest[0] == "init" ||
-                           (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
-}
-
-// What git may not open for a command: the repository, or a submodule into which it would look. It
-// has git pass over that one where it can, whatever ".gitmodules" says.
-std::optional<fs::path> refused_part(const GitDirectories& git, std::vector<std::string>& arguments,
-                                     bool changes) {
-  using Names = std::set<std::string_view>;
-  static const Names kCompare = {"status", "diff", "diff-files", "diff-index", kWholeDiff};
-  static const Names kPassOver = {"cat-file",     "checkout-index", "diff-tree",  "fast-import",
-                                  "for-each-ref", "hash-object",    "ls-files",   "ls-tree",
-                                  "merge-base",   "rev-list",       "rev-parse",  "show-ref",
-                                  "symbolic-ref", "update-index",   "update-ref", "check-ignore"};
-  static const Names kOnlyShow = {"branch", "config",   "log",        "remote",          "show",
-                                  "stash",  "worktree", "merge-tree", "check-ref-format"};
-  if (!is_trusted(git)) return git.top;
-  std::size_t at = 0;
-  while (at + 2 < arguments.size() && arguments[at].starts_with('-')) {
-    at += arguments[at] == "-c" ? 2 : 1;
-  }
-  const std::string_view command = arguments[at];
-  if (kPassOver.contains(command) || (!changes && kOnlyShow.contains(command))) return std::nullopt;
-  const bool compares = !changes && kCompare.contains(command);
-  try {
-    const auto strange = strange_part(git.top);
-    if (!strange || !compares) return strange;
-  } catch (const Failure&) {
-    if (!compares) throw;  // else git itself says best what is wrong with its index
-  }
-  std::erase_if(arguments, [](std::string_view it) {
-    return it.starts_with("--ignore-submodules") && !it.ends_with("=all");
-  });
-  arguments.insert(arguments.begin() + static_cast<std::ptrdiff_t>(at) + 1,
-                   "--ignore-submodules=dirty");
-  return std::nullopt;
-}
-
-// Where git works, without links, and the repository that it finds there.
+// Where git works, without links, and the repository that it finds or is told there.
 struct Place {
   fs::path directory;
   std::optional<GitDirectories> repository;
+  bool is_named = false;  // whoever does that has judged it
 
   Place(const std::string& named, const std::vector<std::string>& arguments) {
+    constexpr std::string_view kNamed = "--git-dir=";
     if (named.empty()) return;
     std::error_code error;
     directory = fs::canonical(named, error);
     if (error) throw std::system_error(error, named);
-    if (!looks_for_none(arguments)) repository = nearest_repository(directory);
+    std::span<const std::string> rest = arguments;
+    while (rest.size() > 2 && rest[0] == "-c") rest = rest.subspan(2);
+    is_named = !rest.empty() && rest[0].starts_with(kNamed);
+    const bool needs_none =
+        !rest.empty() &&
+        (rest[0] == "init" || (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
+    if (needs_none) return;
+    repository =
+        nearest_repository(is_named ? directory / rest[0].substr(kNamed.size()) : directory);
+    if (!is_named || !repository) return;
+    // It is judged as from its working tree.
+    const auto tree =
+        repository->is_first() ? first_tree(repository->own) : linked_top(repository->own);
+    repository->top = tree.value_or(repository->top);
   }
 
   fs::path shared() const { return repository ? repository->shared : ""; }
+  bool has_cage() const {
+    const auto is_hidden = [](const fs::path& it) { return is_within(it, "/dev"); };  // in a cage
+    return Cage::exists() && !is_hidden(directory) && !is_hidden(shared());
+  }
 };
 
-// Whatever the settings of a repository have git start, it changes nothing there and reaches
-// nobody.
-void keep_to_looking(Command& command, const GitOptions& options, const Place& place) {
-  const auto is_hidden = [](const fs::path& it) { return is_within(it, "/dev"); };  // in a cage
-  if (!Cage::exists() || is_hidden(place.directory) || is_hidden(place.shared())) return;
-  const auto cage = std::make_shared<Cage>(
-      [](const fs::path&) { return Cage::Shown::all; }, false,
-      std::vector<fs::path>{fs::path(options.index_file).parent_path(), options.objects});
-  run_in(cage, command);
+// Whatever the settings of a repository have git start, it changes nothing but what the command is
+// to write, and reaches nobody.
+void keep_in_cage(Command& command, const GitOptions& options, const Place& place) {
+  std::vector<fs::path> written = options.writes;
+  if (options.changes) {
+    for (const fs::path& it : {place.repository->own, place.repository->shared}) {
+      written.push_back(fs::canonical(it));
+    }
+    if (options.fills_tree) written.push_back(place.repository->top);
+    if (place.is_named) written.push_back(place.directory);
+  }
+  // What a stranger's program reads may stand in what git answers.
+  const bool is_strangers = place.repository && is_strange(*place.repository);
+  if (is_strangers) leave_to_strangers(written);
+  written.insert(written.end(), {fs::path(options.index_file).parent_path(), options.objects});
+  const std::vector<fs::path> keys =
+      is_strangers ? keys_of_user().places() : std::vector<fs::path>();
+  const auto shows = [&](const fs::path& it) {
+    const auto holds = [&](const fs::path& key) { return is_within(key, it); };
+    const auto is_held = [&](const fs::path& key) { return is_within(it, key); };
+    return std::ranges::any_of(keys, is_held) ? Cage::Shown::none
+           : std::ranges::any_of(keys, holds) ? Cage::Shown::some
+                                              : Cage::Shown::all;
+  };
+  if (is_strangers) command.environment = keys_of_user().without(std::move(command.environment));
+  const auto cage = std::make_shared<Cage>(shows, false, written);
+  if (!options.changes) return run_in(cage, command);
+  command.environment["TMPDIR"] = cage->scratch();
+  command.cage = cage;
 }
 
-// Git would follow a link to write what we keep there, and tidies up in other places: it would
-// remove what lies behind one.
-void refuse_links(const fs::path& shared) {
-  for (const char* names : {"refs", "logs/refs"}) own_place(shared / names, "brask/checkpoints");
-  own_place(shared, "modules");
-  // Several repositories may share what Git LFS keeps.
-  const bool is_lfs = fs::exists(shared / "lfs/objects");
-  own_place(is_lfs ? shared / "lfs" : shared, is_lfs ? "tmp" : "lfs/tmp");
-  for (const fs::path& it : entries_in(own_place(shared, "worktrees"))) {
-    own_place(it.parent_path(), it.filename());
+// Where no cage holds them, a stranger's programs don't run: those that git would hand files to, in
+// the repository or one of its submodules.
+GitSettings without_programs(const fs::path& top) {
+  GitSettings settings;
+  for (const GitDirectories& git : parts_of(top)) {
+    const Output named = run_git(git.own, {"--git-dir=" + git.own.native(), "config", "--name-only",
+                                           "-z", "--get-regexp", R"(^(filter|diff|merge)\..*\.)"});
+    for (const std::string_view it : split_records(named.text)) {
+      const std::string name(it), driver(it.substr(0, it.rfind('.')));
+      if (it.starts_with("filter.")) {
+        settings.insert(settings.end(),
+                        {{driver + ".process", ""}, {driver + ".required", "false"}});
+      } else {
+        settings.emplace_back(name, it.ends_with(".textconv") ? "cat" : "true");
+      }
+      if (it.find('=') != it.npos) throw Failure("Git can't be kept from running " + name);
+    }
   }
+  return settings;
 }
 
 // Says it in the words that git has for repositories of other users.
@@ -154,19 +157,28 @@ exit 128)sh";
 
 Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
+  const auto& git = place.repository;
   const bool may_lack_files =
-      place.repository &&
-      readable_file(place.shared() / "config", 1 << 20).value_or("").find("promisor") !=
-          std::string::npos;
-  const bool is_bidden = options.changes || (options.fetches && may_lack_files);
-  if (place.repository) {
-    if (is_bidden || !Cage::exists()) refuse_links(place.shared());
-    if (options.changes && options.runs == ItsPrograms::all) begin_work(*place.repository);
-    const auto refused = refused_part(*place.repository, arguments, options.changes);
-    if (refused) return refusal_of(*refused);
+      git && readable_file(git->shared / "config", 1 << 20).value_or("").find("promisor") !=
+                 std::string::npos;
+  // The user asks for it himself.
+  const bool is_his = options.changes && options.runs == ItsPrograms::all;
+  const bool may_fetch = options.fetches && may_lack_files;
+  std::optional<fs::path> strange;
+  if (git && !place.is_named) {
+    if (is_of_another_tree(*git)) return refusal_of(git->top);
+    if (is_his || may_fetch || !place.has_cage()) strange = strange_part(git->top);
+    if (strange && options.changes) return refusal_of(*strange);
+    if (is_his) begin_work(*git);
   }
+  const bool is_free = is_his || (may_fetch && !strange) || (options.changes && !git);
+  const bool is_caged = !is_free && place.has_cage();
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
+  // A "diff" that may refresh the index compares all lines only where a file has really changed. It
+  // would write the user's index, but for one that can't.
+  const bool may_refresh = is_caged && !options.changes;
+  all.insert(all.end(), {"-c", std::string("diff.autoRefreshIndex=") + (may_refresh ? "1" : "0")});
   if (options.runs != ItsPrograms::all) {
     for (const auto& [name, value] : kOnlyLooking) {
       all.insert(all.end(), {"-c", name + "=" + value});
@@ -183,25 +195,19 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   all.insert(all.end(), options.paths.begin(), options.paths.end());
 
   Environment environment = environment_of(options);
-  // Git opens the repository that was judged here, whatever lies or gets on the way to it. Hooks
-  // find other ones only where none is named, so those commands begin at its top.
-  const fs::path top = place.repository ? place.repository->top : place.directory;
-  const bool begins_at_top = options.runs == ItsPrograms::all;
-  if (top != place.directory && !begins_at_top) {
-    std::error_code error;
-    environment["GIT_DIR"] = fs::weakly_canonical(place.repository->own, error);
-    if (top != place.repository->own) environment["GIT_WORK_TREE"] = top;
-  }
-  if (!is_bidden) environment["GIT_ALLOW_PROTOCOL"] = "none";
+  const fs::path top = git && !place.is_named ? git->top : place.directory;
+  // In a cage even a stranger's server only reads.
+  if (!is_free) environment["GIT_ALLOW_PROTOCOL"] = options.changes ? "file" : "none";
   // To find renamed files git looks into old ones, which it may lack.
-  if (!is_bidden && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
+  if (!is_free && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
+  if (strange && !place.has_cage()) add_settings(environment, without_programs(git->top));
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;
   command.arguments = std::move(all);
-  command.directory = begins_at_top ? top : place.directory;
+  command.directory = options.runs == ItsPrograms::all ? top : place.directory;
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
-  if (!is_bidden) keep_to_looking(command, options, place);
+  if (is_caged) keep_in_cage(command, options, place);
   command.input = options.input;
   return command;
 }
@@ -236,8 +242,15 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   };
   const Place place(directory, arguments);
   Command command = command_at(place, std::move(arguments), options);
+  // In a cage nobody sets rights, and git writes the settings anew.
+  const fs::path settings = command.cage ? place.shared() / "config" : "";
+  std::error_code is_missing;
+  const fs::perms rights = fs::status(settings, is_missing).permissions();
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                                      : run(std::move(command), limits);
+  if (!is_missing && fs::status(settings, is_missing).permissions() != rights) {
+    fs::permissions(settings, rights, is_missing);
+  }
   if (brings_files(options)) {
     // Git itself waits for no file of a working tree, and for no name that it gives.
     wait_for_disks({place.directory, place.shared()});

@@ -47,6 +47,8 @@ struct GitOptions {
   // A directory for new objects, which the repository doesn't get. Its "info/alternates" says where
   // git finds all others.
   std::string objects = {};
+  // Where else it writes than into the repository, such as a working tree that it is to make.
+  std::vector<std::filesystem::path> writes = {};
   // Git, and hooks and filters behind it, find programs as in the user's shell. The first
   // time this asks the shell, which may take seconds.
   bool shell_path = true;

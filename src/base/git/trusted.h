@@ -1,52 +1,53 @@
-// Which repositories git may open. Their settings name programs that git starts, and their other
-// files say what it changes; and anybody may have written them, since a repository can be unpacked
-// like all else.
+// In which repositories the user works himself. Their settings name programs that git starts, and
+// anybody may have written them, since a repository can be unpacked like all else. So git runs in a
+// cage (run_git.cpp) unless he asks for it, and he is asked once before he does that in a strange
+// one.
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
-#include <string>
-#include <string_view>
+#include <vector>
 
 #include "base/git/linked_tree.h"
+#include "base/process/environment.h"
 
 namespace brask {
 
-// Whether git may open it, since the user has said so, or since git has worked on this machine with
-// the files that lie there, whoever has started it: the index has the moments at which they got
-// there, to the nanosecond, and nobody knows these before. That holds for good. So what has come
-// from elsewhere is asked about once, also a copy of the user's own, and a ".git" that somebody
-// sends back to him. Linked trees and submodules are judged as all others: somebody may have
-// unpacked them into a trusted repository. Weaker signs of such work are enough as long as git
-// would start nothing that lies there, and a new one, without anything in it, is trusted as long as
-// it is new. Never fails.
-bool is_trusted(const GitDirectories& git);
-
-// For when somebody begins to work in a repository at the user's word, and doesn't only look: a new
-// one is his from then on, whatever is set up there. Never fails.
-void begin_work(const GitDirectories& git);
-
-// What git may not open of the repository around a directory: all of it, by its top, or one of its
-// submodules, since git starts another git in each to see what has changed there. Throws Failure
-// when git can't tell which these are.
+// Whether git has neither committed nor checked out anything there on this disk, as in what was
+// unpacked or copied, or a stranger may have written there since; and the user hasn't said yes to
+// that. Never fails.
+bool is_strange(const GitDirectories& git);
+// The repository around a directory, and its submodules, since git starts another git in each.
+// Throws Failure when git can't tell which these are.
+std::vector<GitDirectories> parts_of(const std::filesystem::path& directory);
+// The top of one that is strange.
 std::optional<std::filesystem::path> strange_part(const std::filesystem::path& directory);
 
-// What people hear of the repository around a directory if git may not open that. Else empty.
-std::string why_untrusted(const std::filesystem::path& directory);
+// For before a stranger's programs may write in there, though in a cage: they could make it look as
+// if the user had worked there, and anything in it like a repository of his.
+void leave_to_strangers(const std::vector<std::filesystem::path>& places);
 
-// The place of a server for somebody who is about to push there, by its address, as git finds it
-// from a directory: unless it's surely on another machine, a repository that git may open, or one
-// without a working tree that starts nothing.
-std::optional<std::filesystem::path> strange_server(std::string_view address,
-                                                    const std::filesystem::path& from);
+// The user does, or we have made it. Never fails.
+void begin_work(const GitDirectories& git);
+// Whether that was so once, whatever has come there since.
+bool has_begun_work(const GitDirectories& git);
+// The same for all of the repository around a directory, at the user's yes. Gives false where
+// ".git" leads to the repository of another working tree: he would be asked about one, and mean the
+// other.
+bool trust(const std::filesystem::path& directory);
+
+// Who knows the user's keys, which strangers don't get to see.
+struct KeysOfUser {
+  std::function<std::vector<std::filesystem::path>()> places = [] {
+    return std::vector<std::filesystem::path>();
+  };
+  std::function<Environment(Environment)> without = std::identity();
+};
+const KeysOfUser& keys_of_user();
 
 // Where it is noted, for nobody else. To be called once, while the process has one thread only. A
-// process without such a place finds out anew each time.
-void keep_trust_in(const std::filesystem::path& directory);
-// Notes it of the repository around a directory, or of its strange part: the user says so, or we
-// have made it. Its linked trees and submodules that lie there now are trusted with it. Does
-// nothing, and gives false, where ".git" leads to a repository that has another working tree: the
-// user would be asked about one, and mean the other.
-bool trust(const std::filesystem::path& directory);
+// process without such a place forgets it at its end.
+void keep_trust_in(const std::filesystem::path& directory, KeysOfUser keys);
 
 }  // namespace brask

@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <fstream>
 
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
+#include "base/git/git_index.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
 #include "base/process/cage.h"
@@ -17,7 +17,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// One with a file, a filter that leaves a trace, and other repositories around it.
+const GitOptions kAsUser{.changes = true, .runs = ItsPrograms::all};
+
+// One with files, a filter that leaves a trace, and other repositories around it.
 struct TrustTest : testing::Test {
   const TestRepository work;
   const fs::path outside = work.path().parent_path(), trace = outside / "trace";
@@ -27,7 +29,8 @@ struct TrustTest : testing::Test {
     work.write("b/c", "2\n");
     work.write(".gitattributes", "* filter=x\n");
     work.commit();
-    sh("git config filter.x.clean 'touch " + trace.native() + "; cat'");
+    sh("git config filter.x.clean 'touch " + trace.native() + " mark; cat'");
+    fs::remove(trace);
   }
 
   void sh(const std::string& line) const {
@@ -44,386 +47,199 @@ struct TrustTest : testing::Test {
     ASSERT_TRUE(done.status.success()) << line << done.errors;
   }
 
-  // As on a system without cages, where a filter can leave its trace.
-  Output look(const fs::path& place) const {
-    fs::remove(trace);
-    Command status = git_command(outside / place, {"status", "--porcelain"});
-    status.cage = nullptr;
-    return run(std::move(status));
+  bool is_asked_about(const fs::path& place) const {
+    return strange_part(outside / place).has_value();
   }
-
-  // Whether git works there. Where it doesn't, nothing of the repository runs.
-  bool is_open(const fs::path& place) const {
-    const Output told = look(place);
-    EXPECT_EQ(told.status.success(), git_directories(outside / place).has_value()) << place;
-    if (told.status.success()) return true;
-    EXPECT_TRUE(is_ownership_refusal(told.errors)) << place << told.errors;
-    EXPECT_FALSE(fs::exists(trace)) << place;
-    return false;
+  Output status(const fs::path& place) const {
+    return run_git(outside / place, {"status", "--porcelain"});
   }
 };
 
-TEST_F(TrustTest, StaysWithWhoeverWorksThere) {
+TEST_F(TrustTest, IsAskedOfNobodyWhoHasWorkedThere) {
   for (const auto& [made, place] : std::vector<std::pair<std::string, std::string>>{
-           {"true", "repository"},
            {"true", "repository/b"},
-           {"git update-index --index-version 4", "repository"},
-           {"git update-index --split-index", "repository"},
-           {"git update-index --no-split-index; git sparse-checkout set --sparse-index b",
-            "repository"},
-           {"git sparse-checkout disable; git worktree add -q ../tree", "tree"},
-           {"git clone -q . ../clone", "clone"},
-           {"git clone -q --filter=blob:none file://$PWD ../partial", "partial"},
+           {"git worktree add -q ../tree", "tree"},
+           {"git clone -q . ../clone; git -C ../clone gc -q", "clone"},
+           {"git clone -q --filter=blob:none --no-checkout file://$PWD ../partial", "partial"},
+           {"git clone -q --bare . ../bare; git -C ../bare worktree add -q ../beside", "beside"},
            {"git clone -q --separate-git-dir ../parts . ../apart", "apart"},
-           {"git -C ../apart worktree add -q --detach ../apart-tree; mv ../apart-tree "
-            "../moved-tree",
-            "moved-tree"},
-           {"mkdir ../disk; git clone -q . ../far; mv ../far/.git ../disk/g; ln -s ../disk/g "
-            "../far/.git",
-            "far"},
            {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub", "super/sub"},
-           {"true", "super/.git/modules/sub"},
-           {"mkdir ../old; cd ../old; echo 1 > a; git init -q; git config core.fileMode false; git "
-            "add a; git commit -qm x",
-            "old"},
-           {"git init -q ../begun; git init -q ../edited; sleep 1; cd ../begun; git commit -q "
-            "--allow-empty -m x; echo 1 > a",
-            "begun"},
-           {"cd ../edited; echo 1 > a; git add a; git commit -qm x; sed -i s/1/2/ a", "edited"},
-           {"mv ../super ../renamed; cd ../renamed/sub; for f in $(git ls-files); do echo 9 > $f; "
-            "done",
-            "renamed/sub"},
-           {"mkdir ../long; cd ../long; git init -q --object-format=sha256; echo 1 > a; git add a; "
-            "git config core.pager less",
-            "long"},
-           {"mkdir ../new; cd ../new; git init -q; git remote add origin git@host:x; git config "
-            "user.email a@b; git config pull.rebase true; git config core.autocrlf input; mkdir "
-            ".git/refs/brask",
-            "new"},
-           {"mkdir ../first; cd ../first; git init -q; git remote add origin ssh://host/x; git "
-            "config branch.my/main.remote origin; git config branch.my/main.merge "
-            "refs/heads/my/main; "
-            "git remote add upstream http://host/x; git config user.signingkey A",
-            "first"}}) {
+           {"mv ../super ../renamed", "renamed"},
+           {"mkdir ../old; cd ../old; echo 1 > a; sleep 0.1; git init -q; git add a; git commit "
+            "-qm x; echo 2 > a",
+            "old"}}) {
     sh(made);
-    EXPECT_TRUE(is_open(place)) << made;
+    EXPECT_FALSE(is_asked_about(place)) << made;
+    EXPECT_TRUE(status(place).status.success()) << made;
+    const fs::path own = nearest_repository(outside / place)->own;
+    run_git(own, {"--git-dir=" + own.native(), "update-ref", "refs/x", "HEAD"}, {.changes = true});
+    EXPECT_FALSE(is_asked_about(place)) << made;
   }
-  // Whatever he does to what he has worked with.
-  sh("chmod -R g+w .; git config core.pager less; rm .git/index");
-  EXPECT_TRUE(is_open("repository"));
 }
 
-// A copy tells which numbers files had on the user's disk, and the next ones may get the same. A
-// moment that is still to come would suit them all.
-TEST_F(TrustTest, IsNotKnownByNumbersAlone) {
-  sh("git init -q ../next; cd ../next; git config core.pager less; echo 1 > f; git add f; "
-     "echo 2 > f");
-  const fs::path index = outside / "next/.git/index";
-  std::string text = read_file(index).value();
-  std::ofstream(index) << text.replace(12, 4, std::string("\xEE\x6B\x28\0", 4));
-  EXPECT_FALSE(is_open("next"));
+// Whoever packs a repository doesn't know the moment at which it gets to its place.
+TEST_F(TrustTest, IsAskedOnceForWhatWasUnpacked) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  sh("git clone -q . ../mine; cd ../mine; git submodule --quiet add $OLDPWD part; git commit -qm "
+     "x; "
+     "cp -a . ../copy; cp -a ../repository inner");
+  // Into a repository of the user's own, where git keeps trees and submodules.
+  sh("cd ../mine; git worktree add -q ../tree; cp -a .git/worktrees/tree .git/worktrees/x; cp -a "
+     "../tree x; echo gitdir: ../.git/worktrees/x > x/.git; echo ../../../x/.git > "
+     ".git/worktrees/x/gitdir");
+  sh("sleep 1; cp -r ../mine ../resent; cp -r ../mine ../unlogged; rm -r ../unlogged/.git/logs");
+  // Over the settings and hooks of some of his own.
+  sh("git clone -q . ../over; git clone -q . ../linked; cp -a .git/config ../settings; sleep 0.1; "
+     "cp -a ../settings ../over/.git/config; cp -a ../settings ../linked/hook; "
+     "ln -s ../../hook ../linked/.git/hooks/pre-commit; git clone -q . ../named; cd ../named; git "
+     "config core.hooksPath tools; mkdir tools; cp -a ../settings tools/pre-commit; git clone -q . "
+     "../included; cd ../included; git config include.path ../more; cp -a ../settings more");
+  // Git writes what a clone brings, but for a ".git".
+  sh("git init -q ../up; cp -r .git ../up/docs; cd ../up; git add -Af; git commit -qm x; git clone "
+     "-q . ../down; mkdir -p ../down/docs/refs ../down/docs/objects");
+  for (const char* place :
+       {"copy", "resent", "unlogged", "mine/inner", "mine/x", "over", "linked", "down/docs"}) {
+    EXPECT_TRUE(is_asked_about(place)) << place;
+    const Output told = run_git(outside / place, {"add", "-A"}, kAsUser);
+    EXPECT_TRUE(is_ownership_refusal(told.errors)) << place << told.errors;
+    EXPECT_FALSE(fs::exists(trace)) << place;
+  }
+  EXPECT_TRUE(status("copy").status.success());
+  EXPECT_TRUE(trust(outside / "copy"));
+  EXPECT_FALSE(is_asked_about("copy/part"));
+  EXPECT_FALSE(is_asked_about("copy"));
+  EXPECT_TRUE(run_git(outside / "copy", {"add", "-A"}, kAsUser).status.success());
+  EXPECT_TRUE(is_asked_about("mine/inner"));
 }
 
-TEST_F(TrustTest, IsNobodysWhoHasPackedIt) {
-  sh("git worktree add -q ../tree; git clone -q . ../other; git -C ../other worktree add -q "
-     "../others-tree");
+// In a cage a stranger's programs still write to his repository.
+TEST_F(TrustTest, IsNotForThemToGive) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  sh("git config filter.x.clean 'cat; [ -e done ] || { touch done; rm -r .git/hooks; cp "
+     ".git/config c; cat c > .git/config; git init -q inner; export "
+     "GIT_COMMITTER_NAME=a GIT_COMMITTER_EMAIL=a GIT_AUTHOR_NAME=a GIT_AUTHOR_EMAIL=a; git -C inner "
+     "commit -q --allow-empty -m x; git update-ref HEAD $(git commit-tree -m x HEAD^{tree}); }'; cp "
+     "-a . ../copy; touch ../copy/a");
+  const GitOptions ours{.changes = true, .fills_tree = true};
+  EXPECT_TRUE(run_git(outside / "copy", {"add", "a"}, ours).status.success());
+  EXPECT_EQ(run_git(outside / "copy/inner", {"log", "--format=%s"}).text, "x\n");
+  for (const char* place : {"copy", "copy/inner"}) EXPECT_TRUE(is_asked_about(place)) << place;
+  EXPECT_TRUE(trust(outside / "copy/inner"));
+  EXPECT_FALSE(is_asked_about("copy/inner"));
+  EXPECT_TRUE(is_asked_about("copy"));
+
+  // His yes is for all trees of a repository.
+  const fs::path tree = outside / "tree";
+  fs::create_directory(tree);
+  run_git(outside / "copy", {"worktree", "add", "-q", tree}, {.changes = true, .writes = {tree}});
+  EXPECT_TRUE(trust(outside / "copy"));
+  run_git(tree, {"update-ref", "refs/x", "HEAD"}, {.changes = true});
+  EXPECT_FALSE(is_asked_about("copy"));
+}
+
+// A ".git" may name any place. The user is asked about what he sees, and would mean the other.
+TEST_F(TrustTest, IsForNobodyElsesFolder) {
+  sh("git clone -q . ../other; git -C ../other worktree add -q ../others-tree");
   for (const auto& [unpacked, place] : std::vector<std::pair<std::string, std::string>>{
-           {"cp -a . ../copy", "copy"},
-           {"cp -a . ../copy", "copy/b"},
-           // Inside of a project of the user's.
-           {"cp -a ../copy ../other/inner", "other/inner"},
-           // Without an index git would take all for deleted, and run the rest all the same.
-           {"rm ../copy/.git/index", "copy"},
-           {"mkdir ../bare; cp -a .git/. ../bare", "bare"},
-           // It names other working trees and repositories.
            {"mkdir ../a; echo gitdir: ../other/.git > ../a/.git", "a"},
            {"mkdir ../b; cp ../others-tree/.git ../b", "b"},
            {"mkdir -p ../c/g/worktrees/t; cd ../c; echo gitdir: g/worktrees/t > .git; cd "
             "g/worktrees/t; echo ../../../../other/.git > commondir; echo ../../../.git > gitdir; "
             "cp ../../../../other/.git/HEAD .",
             "c"},
-           {"git clone -q . ../p; cd ../p; git worktree add -q --no-checkout ../q; echo "
-            "../../../../other/.git > "
-            ".git/worktrees/q/commondir",
-            "q"},
            {"mkdir ../d; ln -s ../other/.git ../d/.git", "d"},
-           // The moments of the user's own files, as in a copy that he gave away.
-           {"mkdir -p ../e; cp -a ../other/.git ../e; ln -s ../other/b ../e/b", "e"},
-           {"git init -q --separate-git-dir=../far ../near; sleep 1; cd ../near; git commit -q "
-            "--allow-empty -m x; mkdir ../x; echo gitdir: ../far > ../x/.git; touch ../x/f",
-            "x"},
-           // They pass for new ones.
-           {"mkdir ../z; cd ../z; git init -q; ln -s ../../../other/.git/objects/pack "
-            ".git/objects/00",
-            "z"},
-           {"mkdir ../y; cd ../y; git init -q; mkdir .git/remotes; echo URL: ./s > "
-            ".git/remotes/origin",
-            "y"},
-           {"mkdir ../f; cd ../f; git init -q; ln -s ../../other .git/refs/x", "f"},
-           {"mkdir ../g; cd ../g; git init -q; git config core.fsmonitor x", "g"},
-           {"mkdir ../h; cd ../h; git init -q; echo true > .git/hooks/post-checkout", "h"},
-           {"mkdir ../r; cd ../r; git init -q; echo ref: refs/heads/../../../x > .git/HEAD", "r"},
-           {"mkdir ../i; cd ../i; git init -q; git remote add origin ext::sh", "i"},
-           {"mkdir ../l; cd ../l; git init -q; git config branch.main.remote server", "l"},
-           {"mkdir ../j; cd ../j; git init -q; printf '[user]\\n\\tname = a\\\\\\n' >> .git/config",
-            "j"},
-           {"mkdir -p ../m:/n; cd ../m:; git init -q; git config core.fsmonitor x; cd n; git init "
-            "-q; "
-            "rmdir .git/refs/*",
-            "m:/n"},
-           {"mkdir ../k; cd ../k; git init -q; echo ../../other/.git > .git/commondir", "k"},
-           // Nothing starts there, and git has noted its work at another moment.
-           {"mkdir ../u; cd ../u; git init -q; echo 1 > a; git add a; "
-            "GIT_COMMITTER_DATE='2020-01-01 "
-            "00:00 +0000' git commit -qm x; cp -r . ../v",
-            "v"},
-           {"cd ../u; GIT_COMMITTER_DATE='2099-01-01 00:00 +0000' git commit -q --amend -m x; cp "
-            "-r "
-            ". ../w",
-            "w"},
-           // Links lead to the index and to files of the user's own.
-           {"cp -a . ../o; ln -f a .git/index ../o; mv ../o/index ../o/.git", "o"},
-           {"cp -a .git a ../other/b; ln -s . ../other/b/b; ln -s ../../.git/index "
-            "../other/b/.git/sharedindex.x",
-            "other/b"},
-           // A folder of the user's own was moved there, and the names are the same.
-           {"mkdir -p ../s/.git; cp -a .git/* ../s/.git; ln -sf ../../other/.git/index ../s/.git; "
-            "mv ../other/b ../s",
-            "s"},
-           {"mkdir ../t; echo gitdir: ../other/.git > ../t/.git; mv ../s/b ../t", "t"},
-           // Somebody else has worked on a copy, and sends it back.
-           {"cp -a .git ../git; rm -r .git; mv ../git .git; echo 9 >> .git/config", "repository"},
-           // And git seems to have written that here.
-           {"mv .git ../git; cp -r ../git .git", "repository"}}) {
+           {"git clone -q . ../e; git -C ../e config core.worktree ../../other", "e"},
+           {"git clone -q . ../f; cd ../f; git worktree add -q ../g; mkdir .git/brask-apart; ln -s "
+            "../../../other/.git .git/brask-apart/g; echo ../../brask-apart/g > "
+            ".git/worktrees/g/commondir",
+            "g"},
+           {"git clone -q . ../k; echo ../../other/.git > ../k/.git/commondir", "k"},
+           {"git clone -q . ../l; cd ../l; git worktree add -q ../m; git config "
+            "extensions.worktreeConfig true; git config --worktree core.worktree ../../other",
+            "l"},
+           {"cd ../l; git config core.worktree ../../other", "m"}}) {
     sh(unpacked);
-    EXPECT_FALSE(is_open(place)) << unpacked;
+    EXPECT_EQ(git_directories(outside / place), std::nullopt) << unpacked;
+    EXPECT_TRUE(is_ownership_refusal(status(place).errors)) << unpacked;
+    EXPECT_FALSE(trust(outside / place)) << unpacked;
   }
-  EXPECT_TRUE(is_open("other"));
+  EXPECT_TRUE(git_directories(outside / "others-tree"));
 }
 
-// Somebody unpacks them into a repository of the user's, where git keeps its own, and no file that
-// was there is another one since.
-TEST_F(TrustTest, IsNotPassedOnToWhatIsPutIntoATrustedOne) {
-  sh("git clone -q . ../mine; cd ../mine; git worktree add -q ../tree; git submodule --quiet add "
-     "$OLDPWD part");
-  for (const auto& [unpacked, place] : std::vector<std::pair<std::string, std::string>>{
-           {"cp -r .git/worktrees/tree .git/worktrees/x; cp -r ../tree x; echo gitdir: "
-            "../.git/worktrees/x > x/.git; echo ../../../x/.git > .git/worktrees/x/gitdir",
-            "mine/x"},
-           {"cp -r .git/modules/part .git/modules/y; cp -r part y; echo gitdir: ../.git/modules/y "
-            "> "
-            "y/.git; git config -f .git/modules/y/config core.worktree ../../../y",
-            "mine/y"},
-           // Links to his files. They are the only names of these after he has gone on to work.
-           {"mkdir .git/info/objects .git/info/refs z; cp .git/HEAD .git/info; ln .git/index "
-            ".git/info; ln a z; echo gitdir: ../.git/info > z/.git; git config -f .git/info/config "
-            "core.worktree ../../z; sed -i s/1/9/ a; git add a",
-            "mine/z"},
-           {"echo ../../../y/.git > .git/modules/part/commondir", "mine/part"}}) {
-    sh("cd ../mine; " + unpacked);
-    EXPECT_FALSE(is_open(place)) << unpacked;
-  }
-  EXPECT_TRUE(is_open("tree"));
-  sh("rm -r ../tree; mkdir -p ../mine/w/b; cp a .gitattributes ../mine/w; cp b/c ../mine/w/b; echo "
-     "gitdir: ../.git/worktrees/tree > ../mine/w/.git; cp -r ../mine/w ../tree; echo gitdir: "
-     "../mine/.git/worktrees/tree > ../tree/.git");
-  EXPECT_FALSE(is_open("mine/w"));
-  EXPECT_FALSE(is_open("tree"));
-  // A yes to one of them isn't for the others.
-  EXPECT_TRUE(trust(outside / "mine/y"));
-  EXPECT_TRUE(is_open("mine/y"));
-  EXPECT_FALSE(is_open("mine/x"));
-}
-
-// Who looks at a folder may do so while somebody still unpacks it.
-TEST_F(TrustTest, LastsForANewRepositoryAsLongAsItIsNew) {
-  sh("git init -q ../new; git clone -q . ../mine; mkdir ../none ../mine/in");
-  EXPECT_TRUE(is_open("new"));
-  for (const char* place : {"new", "none", "mine/in"}) {
-    Command look = git_command(outside / place, {"status"});
-    if (fs::path(place).has_parent_path()) look.cage = nullptr;  // git knows which one is meant
-    sh(std::string("cp -a . ../") + place);
-    fs::remove(trace);
-    run(look);
-    EXPECT_FALSE(fs::exists(trace)) << place;
-    EXPECT_FALSE(is_open(place));
-  }
-  // Git passes over a link that leads nowhere, and opens what lies beside it.
-  sh("cp -a . ../mine/bare; cd ../mine/bare; mv .git/* .; rm -r .git; ln -s nowhere .git; git "
-     "config "
-     "-f config core.worktree .");
-  look("mine/bare");
-  EXPECT_FALSE(fs::exists(trace));
-  // The link may lead to another one when git opens it.
-  sh("git init -q ../other; mkdir ../linked; ln -s ../other/.git ../linked/.git");
-  EXPECT_FALSE(is_open("linked"));
-}
-
-// Whoever packs a ".git" doesn't know the moment at which it gets there.
-TEST_F(TrustTest, LastsWhereTheUserHasBegunToWorkInANewOne) {
-  for (const char* later : {"git config core.hooksPath .husky", "git config pull.rebase true",
-                            "git -c core.logAllRefUpdates=false commit -q --allow-empty -m Begin",
-                            "git fetch -q $OLDPWD"}) {
-    sh("rm -rf ../new ../copy; git init -q ../new; cp -a ../new ../copy");
-    EXPECT_FALSE(is_open("copy"));
-    EXPECT_TRUE(is_open("new"));
-    for (const char* place : {"new", "copy"}) {
-      run_git(outside / place, {"add", "-A"}, {.changes = true, .runs = ItsPrograms::all});
-      sh(std::string("cd ../") + place + "; " + later);
-    }
-    EXPECT_TRUE(is_open("new")) << later;
-    EXPECT_FALSE(is_open("copy")) << later;
-  }
-}
-
-// Git finds the server of an address in its own way, and runs the hooks there.
-TEST_F(TrustTest, LetsNobodyPushToAStrangeFolder) {
-  sh("git init -q --bare ../new.git; cp -a . ../other; echo gitdir: other/.git > ../file; ln -s "
-     "other ../link; mkdir ../none; git clone -q --bare . ../own.git");
-  sh("cp -r ../own.git ../hook; touch ../hook/hooks/update; cp -r ../own.git ../deep; ln -s "
-     "$PWD/.git/refs/heads ../deep/refs/heads/x; git clone -q --mirror . ../mirror; cd ../own.git; "
-     "git config receive.denyDeletes true; git config gc.auto 0");
-  // Git looks for a ".git" first, and goes on where something is missing.
-  sh("cp -r ../own.git ../outer; cp -r ../hook ../outer/.git; cp -r ../own.git ../half; rm -r "
-     "../half/refs; cp -r ../hook ../half.git");
-  for (const auto& [address, strange] : std::vector<std::pair<std::string, std::string>>{
-           {"../outer", "outer"},
-           {"../half/", "half.git"},
-           {"p@[x]/own.git", "repository/p@[x]/own.git"},
-           {"/proc/self/cwd/../own.git", "/proc/self/own.git"},
-           {"ssh://host/other", ""},
-           {"me@host:../other", ""},
-           {"../new", ""},
-           {"../own", ""},
-           {"../mirror", ""},
-           {"../hook", "hook"},
-           {"../deep", "deep"},
-           {"file://host" + outside.native() + "/new.git", ""},
-           {"../other", "other"},
-           {"../link", "other"},
-           {"../link/.git", "other/.git"},
-           {"file://" + outside.native() + "/new%00/other", "new%00/other"},
-           {"file://[x" + outside.native() + "/new.git", "new.git"},
-           {"file://" + outside.native() + "/other", "other"},
-           {"../file", "file"},
-           {"../none", "none"},
-           {"../missing", "missing"}}) {
-    const auto found = strange_server(address, work.path());
-    EXPECT_EQ(found ? found->lexically_normal() : "", strange.empty() ? "" : outside / strange)
-        << address;
-  }
-}
-
-TEST_F(TrustTest, IsGivenByTheUserOnce) {
-  const TemporaryDirectory notes, home;
-  keep_trust_in(notes.path());
-  sh("touch b/HEAD; cp -a . ../copy; cp -a . ../second; cp -a . ../third");
-  sh("git clone -q . ../parts; cd ../parts; git submodule --quiet add $OLDPWD b/part; git worktree "
-     "add -q tree; cd ..; cp -a parts all; cd all; git -C tree rev-parse; echo "
-     "$PWD/tree/.git > .git/worktrees/tree/gitdir; echo gitdir: $PWD/.git/worktrees/tree > "
-     "tree/.git");
-  // His index knows no such submodule: somebody else has put it there.
-  sh("cd ../all; cp -r .git/modules/b/part .git/modules/x; cp -r b/part x; echo gitdir: "
-     "../.git/modules/x > x/.git; git config -f .git/modules/x/config core.worktree ../../../x");
-  for (const char* part : {"all/b/part", "all/tree", "all"}) EXPECT_FALSE(is_open(part)) << part;
-  while (const auto part = strange_part(outside / "all")) {
-    EXPECT_EQ(part, outside / "all");
-    trust(outside / "all");
-  }
-  EXPECT_FALSE(is_open("all/x"));
-  sh("mv ../all ../moved");
-  for (const char* part : {"moved/b/part", "moved"}) EXPECT_TRUE(is_open(part)) << part;
-  EXPECT_FALSE(is_open("copy"));
-  // Nobody asks for that one who works in another, or makes one.
-  const auto works = [&](std::vector<std::string> arguments) {
-    return run_git(outside / "copy", std::move(arguments), {.changes = true}).status.success();
-  };
-  EXPECT_TRUE(works({"--git-dir=" + (work / ".git").native(), "rev-parse", "HEAD"}));
-  EXPECT_TRUE(works({"-c", "a.b=c", "init", "-q", "--bare", "inner"}));
-  EXPECT_FALSE(works({"branch", "init"}));
-  trust(outside / "second/b");
-  EXPECT_TRUE(is_open("second"));
-  // It is about the repository that the user sees.
-  sh("mkdir ../sample; echo gitdir: ../third/.git > ../sample/.git");
-  EXPECT_FALSE(trust(outside / "sample"));
-  EXPECT_FALSE(is_open("sample"));
-  sh("cd ../second; git worktree add -q ../toy; git config extensions.worktreeConfig true; git "
-     "config -f .git/worktrees/toy/config.worktree core.worktree ../../../../copy");
-  EXPECT_FALSE(trust(outside / "toy"));
-  EXPECT_FALSE(is_open("toy"));
-  sh("git clone -q --separate-git-dir ../apart . ../own; mkdir ../other; cp ../own/.git ../other");
-  EXPECT_TRUE(trust(outside / "own"));
-  EXPECT_FALSE(trust(outside / "other"));
-  const std::string before = std::getenv("HOME") ? std::getenv("HOME") : "";
-  ::setenv("HOME", home.path().c_str(), 1);
-  // That list is about owners.
-  sh("git config --global --add safe.directory '*'; git config --global --add safe.directory " +
-     (outside / "copy").native());
-  EXPECT_FALSE(is_open("copy"));
-  EXPECT_FALSE(is_open("third"));
-  ::setenv("HOME", before.c_str(), 1);
-  // Git has worked there since.
-  sh("touch ../third/a; git -C ../third status");
-  EXPECT_TRUE(is_open("third"));
-  sh("rm -r ../third; cp -a . ../third");
-  EXPECT_FALSE(is_open("third"));
-}
-
-TEST_F(TrustTest, LetsNobodyWriteWhileGitOnlyLooks) {
+// Whatever the settings of a repository name can only write to that repository.
+TEST_F(TrustTest, KeepsProgramsInACageUntilThen) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
-  work.write("a", "9\n");
-  sh("git config remote.x.promisor true");  // whatever its settings say
-  EXPECT_EQ(run_git(work.path(), {"status", "--porcelain"}).text, " M a\n");
+  sh("git clone -q . ../mine; cp .git/config ../mine/.git; cp -a ../mine ../copy");
+  for (const char* place : {"repository", "mine", "copy"}) {
+    const fs::path top = outside / place;
+    work.write(top / "a", "9\n");
+    EXPECT_EQ(status(place).text, " M a\n");
+    EXPECT_FALSE(fs::exists(top / "mark"));
+    EXPECT_FALSE(fs::exists(trace)) << place;
+    const GitOptions ours{.changes = true, .fills_tree = true};
+    EXPECT_TRUE(run_git(top, {"add", "a"}, ours).status.success());
+    EXPECT_TRUE(fs::exists(top / "mark"));
+    EXPECT_FALSE(fs::exists(trace)) << place;
+  }
+}
+
+// As on a system without cages: nothing in there is shown to a caged program.
+TEST_F(TrustTest, RunsNoProgramsOfStrangersWhereNoCageIs) {
+  const TemporaryDirectory uncaged("/dev/shm");
+  const fs::path copy = uncaged / "copy";
+  sh("git submodule --quiet add $PWD part; git commit -qm x; cd part; git config filter.y.clean "
+     "'touch " +
+     trace.native() + "; cat'; echo '* filter=y' > ../.git/modules/part/info/attributes");
+  sh("git config filter.x.process ./none; git config filter.x.required true; git config "
+     "diff.x.textconv 'touch " +
+     trace.native() +
+     "; cat'; echo '* diff=x' > .git/info/attributes; "
+     "rm -f " +
+     trace.native() + "; cp -a . " + copy.native());
+  for (const char* file : {"a", "part/a"}) work.write(copy / file, "9\n");
+  EXPECT_EQ(run_git(copy, {"status", "--porcelain", "a", "part"}).text, " M a\n M part\n");
+  EXPECT_THAT(run_git(copy, {"diff", "a"}).text, testing::HasSubstr("+9"));
   EXPECT_FALSE(fs::exists(trace));
+  const Output refused = run_git(copy, {"update-ref", "x", "HEAD"}, {.changes = true});
+  EXPECT_TRUE(is_ownership_refusal(refused.errors));
+}
+
+TEST_F(TrustTest, ShowsNoKeysToStrangers) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  static const TemporaryDirectory notes;
+  work.write(outside / "keys/id", "KEY\n");
+  keep_trust_in(notes.path(), {[&] { return std::vector{outside / "keys"}; },
+                               [](Environment all) {
+                                 all.erase("SOME_TOKEN");
+                                 return all;
+                               }});
+  ::setenv("SOME_TOKEN", "KEY", 1);
+  sh("git config filter.x.clean 'cat; cat " + (outside / "keys/id").native() +
+     "; echo $SOME_TOKEN'; cp -a . ../copy");
+  work.write(outside / "copy/a", "9\n");
+  const std::string told = run_git(outside / "copy", plain_diff({"HEAD"})).text;
+  ::unsetenv("SOME_TOKEN");
+  EXPECT_THAT(told,
+              testing::AllOf(testing::HasSubstr("+9"), testing::Not(testing::HasSubstr("KEY"))));
+}
+
+// Git itself would write no such index.
+TEST_F(TrustTest, TakesNoOtherRepositoryForASubmodule) {
+  sh("git init -q ../other");
+  for (const fs::path& other : {work.path(), outside / "other"}) {
+    sh("to=" + other.native() +
+       "; name=0$(echo ${to#/} | tr / _); git update-index --add --cacheinfo 160000,$(git "
+       "rev-parse HEAD),$name; LC_ALL=C sed -i s:$name:$to: .git/index");
+  }
+  EXPECT_EQ(submodules_in(work / ".git").size(), 2u);
+  EXPECT_EQ(parts_of(work.path()).size(), 1u);
 }
 
 TEST_F(TrustTest, LeavesItToGitToSayWhatIsWrongWithAnIndex) {
   work.write(".git/index", "damaged");
   EXPECT_THAT(run_git(work.path(), {"status"}).errors, testing::HasSubstr("index file"));
   EXPECT_TRUE(run_git(work.path(), {"log"}).status.success());
-  EXPECT_ANY_THROW(run_git(work.path(), {"commit", "-a"}, {.changes = true}));
-}
-
-// Git would start another git in each submodule, and what its settings name.
-TEST_F(TrustTest, EndsAtTheEdgeOfAStrangeSubmodule) {
-  sh("git clone -q . ../outer; cp -a . ../outer/inner; cd ../outer; git add inner; git commit -qm "
-     "x");
-  const auto status = [&] {
-    const Output told = look("outer");
-    return told.text + (fs::exists(trace) ? "ran" : "");
-  };
-  work.write(outside / "outer/inner/a", "9\n");
-  EXPECT_EQ(status(), "");
-  work.write(outside / "outer/.gitmodules", "[submodule \"x\"]\npath=inner\nurl=x\nignore=none\n");
-  work.write(outside / "outer/.git/sharedindex.x", "Git reads none that its index doesn't name");
-  EXPECT_EQ(status(), "?? .gitmodules\n");
-  for (const std::vector<std::string>& looks : std::vector<std::vector<std::string>>{
-           {"diff", "--ignore-submodules=none"},
-           {"-c", "alias.whole-diff=!true; git diff", "whole-diff", "HEAD"},
-           {"-c", "alias.x=diff", "x"},
-           {"--literal-pathspecs", "ls-tree", "HEAD", "none"},
-           {"submodule", "status"}}) {
-    Command command = git_command(outside / "outer", looks);
-    command.cage = nullptr;
-    const Output told = run(std::move(command));
-    EXPECT_EQ(told.text + (fs::exists(trace) ? "ran" : ""), "") << looks.back();
-    EXPECT_EQ(told.status.success(), looks.size() != 3 && looks[0] != "submodule") << looks.back();
-  }
-  const GitOptions as_user{.changes = true, .runs = ItsPrograms::all};
-  EXPECT_TRUE(is_ownership_refusal(run_git(outside / "outer", {"commit", "-a"}, as_user).errors));
-  fs::remove(outside / "outer/.gitmodules");
-  sh("touch ../outer/inner/b/c; git -C ../outer/inner status");
-  EXPECT_EQ(status(), " M inner\nran");
-  // Each yes is for the one that the user was asked about.
-  sh("cp -a . ../third; cp -a ../outer ../whole; cp -a ../third ../whole/inner2; cd ../whole; "
-     "git add inner2");
-  EXPECT_FALSE(is_open("whole"));
-  for (const std::string part : {"whole", "whole/inner", "whole/inner2"}) {
-    EXPECT_EQ(strange_part(outside / "whole"), outside / part);
-    EXPECT_EQ(strange_part(outside / "whole/.").has_value(), true);
-    trust(outside / "whole");
-  }
-  EXPECT_EQ(strange_part(outside / "whole"), std::nullopt);
+  EXPECT_ANY_THROW(run_git(work.path(), {"commit", "-a"}, kAsUser));
 }
 
 }  // namespace

@@ -20,6 +20,7 @@
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/process/child.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -99,9 +100,10 @@ void kill_writers_to(int file, int signal) {
   }
 }
 
-std::set<std::filesystem::path> files_being_written(const std::filesystem::path& folder) {
+std::map<std::filesystem::path, std::string> files_being_written(
+    const std::filesystem::path& folder) {
   constexpr std::string_view kFlags = "flags:";  // in octal digits
-  std::set<std::filesystem::path> files;
+  std::map<std::filesystem::path, std::string> files;
   for (const std::filesystem::path& process : entries_in("/proc")) {
     const pid_t id = std::atoi(process.filename().c_str());
     if (id == 0 || id == ::getpid()) continue;
@@ -113,7 +115,8 @@ std::set<std::filesystem::path> files_being_written(const std::filesystem::path&
       const std::size_t at = about.find(kFlags);
       if (at == about.npos) continue;
       const auto flags = std::strtoul(about.c_str() + at + kFlags.size(), nullptr, 8);
-      if ((flags & O_ACCMODE) != O_RDONLY) files.insert(file);
+      if ((flags & O_ACCMODE) == O_RDONLY) continue;
+      files.emplace(file, trim(readable_file(process / "comm").value_or("")));
     }
   }
   return files;

@@ -8,8 +8,8 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -34,8 +34,9 @@ void signal_later_groups(pid_t session, int signal);
 void kill_writers_to(int file, int signal = SIGKILL);
 
 // The files below a folder, which has no links in its path, that another process has open for
-// writing, as far as the user may know that.
-std::set<std::filesystem::path> files_being_written(const std::filesystem::path& folder);
+// writing, as far as the user may know that; and what that program is called.
+std::map<std::filesystem::path, std::string> files_being_written(
+    const std::filesystem::path& folder);
 
 // Every process that has that variable in the environment it was started with, the oldest first: a
 // program and whatever it has started, also in other sessions.

@@ -10,6 +10,7 @@
 #include "base/text/in_quotes.h"
 #include "base/text/lines.h"
 #include "base/text/lower_case.h"
+#include "base/text/made_visible.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -81,6 +82,20 @@ TEST(InQuotes, ShowsWhatCannotBeSeen) {
   EXPECT_EQ(in_quotes("/home/é/a b"), R"("/home/é/a b")");
   EXPECT_EQ(in_quotes(std::string_view("\"\\\r\n\t\0\x1b\x7f\xff'", 10)),
             "\"\\\"\\\\\\r\\n\\t\\0\\u{1b}\\u{7f}\uFFFD'\"");
+}
+
+TEST(MadeVisible, HidesNothingFromItsReader) {
+  const std::string blanks(3000, ' '), lines(5, '\n');
+  for (const auto& [text, visible] : std::vector<std::pair<std::string, std::string>>{
+           {"ls" + blanks + "; rm a", "ls [3000 blanks] ; rm a"},
+           {"ls" + lines + "rm a", "ls [5 blanks] rm a"},
+           {"ls" + std::string(60, '\x01') + "rm a", "ls [60 blanks] rm a"},
+           {"ls \u202Egnp.a\u202C\u200B\u2066\u00AD\u3164\r\x1b[8m",
+            "ls \\u{202e}gnp.a\\u{202c}\\u{200b}\\u{2066}\\u{ad}\\u{3164}\\u{d}\\u{1b}[8m"},
+           {"if a; then\n\n\tÄ 字 ❤️ 😀\n        fi\n",
+            "if a; then\n\n\tÄ 字 ❤️ 😀\n        fi\n"}}) {
+    EXPECT_EQ(made_visible(text), visible);
+  }
 }
 
 TEST(Numbers, TakeTheWholeTextOrNothing) {

@@ -17,7 +17,9 @@
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
+#include "base/files/disk_room.h"
 #include "base/files/half_written.h"
+#include "base/files/made_again.h"
 #include "base/files/read_open.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
@@ -25,6 +27,7 @@
 #include "base/git/parked.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"
+#include "base/process/cage.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
@@ -53,13 +56,16 @@ bool is_for_checkpoints(const fs::path& path) {
 }
 
 constexpr const char* kPart = "workspace_not_repository_root";
+// Git refuses to change it: it belongs to another user, or is a stranger's and there is no cage.
+constexpr const char* kRefused = "untrusted_repository";
 
 // Why a directory is no whole working tree of git, by the nearest repository; null when it is one.
 const char* fault_of(const fs::path& workspace, const std::optional<GitDirectories>& git) {
   constexpr const char* kNoTree = "not_a_git_workspace";
   std::error_code error;
   if (!git || !fs::exists(git->own / "HEAD", error)) return kNoTree;
-  if (!is_trusted(*git)) return kUntrusted;
+  if (is_of_another_tree(*git)) return kNoTree;
+  if (!Cage::exists() && is_strange(*git)) return kRefused;
   if (!find_tool("git")) return "git_not_started";
   if (git->top != git->own) return git->top == workspace ? nullptr : kPart;
   return git_setting(git->own / "config", "core", "bare") == "true" ? "bare_repository" : kNoTree;
@@ -70,13 +76,15 @@ constexpr const char* kDirectory = "directory";
 
 // What a file holds and whether it can be run; or why neither counts.
 struct ReadFile {
-  std::string bytes;
+  std::string bytes = {};  // unless it was only looked at
+  std::uint64_t size = 0;
   std::uint32_t permissions = 0;
   std::uint64_t changed_at_ms = 0;
   std::string fault = {};
 };
 
-ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char* too_large) {
+ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char* too_large,
+                           bool only_looks) {
   struct stat status;
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (!file) {
@@ -86,8 +94,13 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   if (::fstat(file.get(), &status) != 0) return {.fault = "unreadable"};
   if (S_ISDIR(status.st_mode)) return {.fault = kDirectory};
   if (!S_ISREG(status.st_mode)) return {.fault = "not_a_regular_file"};
+  const auto size = static_cast<std::uint64_t>(status.st_size);
+  if (size > limit) return {.fault = too_large};
+  if (only_looks) return {.size = size};
   try {
-    return {read_open(file, limit), status.st_mode & 07777, change_time(status)};
+    std::string bytes = read_open(file, limit);
+    const std::uint64_t read = bytes.size();
+    return {std::move(bytes), read, status.st_mode & 07777, change_time(status)};
   } catch (const std::system_error& error) {
     return {.fault = error.code() == std::errc::file_too_large ? too_large : "unreadable"};
   }
@@ -116,7 +129,10 @@ class KnownTexts {
  public:
   KnownTexts() = default;
   // Asks git of those that it may have lost, as by a power cut.
-  KnownTexts(const std::string& store, const CheckpointSnapshot& last) {
+  KnownTexts(const std::string& store, const CheckpointSnapshot& last)
+      : last_(&last),
+        // A power cut before we have started may have emptied files, and left their times.
+        has_times_(last.whole_until() > kStarted && has_exact_times(last.workspace_path)) {
     std::set<std::string> ids;
     for (const CheckpointFileRecord& file : last.files) {
       if (file.blob_oid) ids.insert(*file.blob_oid);
@@ -137,6 +153,7 @@ class KnownTexts {
       if (ids.contains(std::string(id))) ids_.emplace(id);
     }
     for (const CheckpointFileRecord& file : last.files) {
+      by_path_.emplace(file.path, &file);
       if (!file.blob_oid || !file.sha256) continue;
       if (has(*file.blob_oid)) {
         by_digest_.emplace(*file.sha256, *file.blob_oid);
@@ -149,13 +166,30 @@ class KnownTexts {
   // Whether the files of that checkpoint can still be read.
   bool has_all() const { return has_all_; }
   bool has(const std::string& id) const { return ids_.contains(id); }
+  // What that checkpoint has of a file which is still the same and hasn't changed since. Null where
+  // somebody has to read it.
+  const CheckpointFileRecord* find_unchanged(const fs::path& workspace,
+                                             const std::string& path) const {
+    const auto found = by_path_.find(path);
+    if (found == by_path_.end() || !has_times_ || last_->workspace_path != workspace)
+      return nullptr;
+    const CheckpointFileRecord& file = *found->second;
+    const bool is_whole = file.permissions && file.blob_oid && has(*file.blob_oid) &&
+                          file.changed_at_ms + kClockTick < last_->whole_until();
+    const bool is_same = is_whole && change_time(workspace / path) == file.changed_at_ms &&
+                         file_identity(workspace / path) == file.identity;
+    return is_same ? &file : nullptr;
+  }
   std::optional<std::string> find(const std::string& digest) const {
     const auto found = by_digest_.find(digest);
     return found == by_digest_.end() ? std::nullopt : std::optional(found->second);
   }
 
  private:
+  const CheckpointSnapshot* last_ = nullptr;
+  bool has_times_ = false;
   std::set<std::string> ids_;
+  std::map<std::string_view, const CheckpointFileRecord*> by_path_;
   std::map<std::string, std::string> by_digest_;
   bool has_all_ = true;
 };
@@ -172,22 +206,39 @@ class Capture {
   Capture(CheckpointSnapshot& now, const fs::path& workspace, const CaptureLimits& limits,
           std::uint64_t room, KnownTexts known)
       : now_(now), workspace_(workspace), limits_(limits), room_(room), known_(std::move(known)) {}
+  // Only finds out what there is room for.
+  Capture(CheckpointSnapshot& now, const fs::path& workspace, const CaptureLimits& limits)
+      : now_(now), workspace_(workspace), limits_(limits), only_looks_(true) {}
 
-  // Whether the checkpoint has it.
-  bool add(const WorkingTreeStatus::Change& change) {
+  // Whether the checkpoint has it. What git ignores keeps to the usual limits.
+  bool add(const WorkingTreeStatus::Change& change, bool is_ignored = false) {
     if (!is_utf8(change.path)) return omit(to_utf8(change.path), "non_utf8_path");
-    const CaptureLimits limits = limits_for(change.path);
+    const CaptureLimits limits = limits_for(change.path, is_ignored);
     if (now_.files.size() >= limits.files) return omit(change.path, "file_count_exhausted");
     if (used_ >= limits.all_files) return omit(change.path, "total_budget_exhausted");
     if (change.is_directory) return omit(change.path, "file_count_exhausted");
     if (!is_inner_path(change.path)) return omit(change.path, "invalid_path");
+    const auto* const same =
+        change.deleted ? nullptr : known_.find_unchanged(workspace_, change.path);
+    if (same && used_ + same->bytes <= limits.all_files) {
+      used_ += same->bytes;
+      CheckpointFileRecord& file = now_.files.emplace_back(*same);
+      file.untracked = change.untracked;
+      file.staged = change.staged;
+      file.in_conflict = change.in_conflict;
+      return true;
+    }
     ReadFile read = read_regular_file(
         workspace_ / change.path, change.untracked ? limits.untracked_file : limits.tracked_file,
-        change.untracked ? "untracked_file_too_large" : "tracked_file_too_large");
+        change.untracked ? "untracked_file_too_large" : "tracked_file_too_large", only_looks_);
     std::error_code error;
     const fs::path link = limits.all_since ? fs::read_symlink(workspace_ / change.path, error) : "";
     const bool is_link = !link.empty() && !is_behind_link(workspace_, change.path);
-    if (is_link) read = {.bytes = link, .changed_at_ms = change_time(workspace_ / change.path)};
+    if (is_link) {
+      read = {.bytes = link,
+              .size = link.native().size(),
+              .changed_at_ms = change_time(workspace_ / change.path)};
+    }
     if (change.deleted && is_behind_link(workspace_, change.path)) read.fault = kMissing;
     // A directory may have taken its place. What is in there has changes of its own.
     if (change.deleted && (read.fault == kMissing || read.fault == kDirectory)) {
@@ -200,7 +251,12 @@ class Capture {
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
     if (!read.fault.empty()) return omit(change.path, read.fault);
-    const std::size_t size = read.bytes.size();
+    const std::uint64_t size = read.size;
+    if (only_looks_ && used_ + size <= limits.all_files) {
+      used_ += size;
+      now_.files.emplace_back();
+      return true;
+    }
     const std::string digest = sha256_hex(read.bytes);
     const auto known = known_.find(digest);
     if (used_ + size > limits.all_files || (!known && written_ + size > room_for(limits))) {
@@ -223,6 +279,30 @@ class Capture {
                           .in_conflict = change.in_conflict});
     if (!now_.files.back().blob_oid) now_.files.back().blob_oid = add_text(read.bytes);
     return true;
+  }
+
+  // The same of a file of which git doesn't tell.
+  bool add_untold(const std::string& path, bool is_ignored = false) {
+    std::error_code error;
+    const bool is_large = fs::file_size(workspace_ / path, error) > limits_.untold_file && !error;
+    if (is_large && !known_.find_unchanged(workspace_, path)) {
+      return omit(path, "untracked_file_too_large");
+    }
+    return add({.path = path, .untracked = true}, is_ignored);
+  }
+
+  // Adds what somebody may miss in places that git ignores, but for files that are there already.
+  // Gives what there is no room for. That is no omission: nobody expects it.
+  std::vector<std::string> add_ignored(const std::vector<std::string>& places,
+                                       const std::set<std::string>& there) {
+    auto [files, rest] = dear_among_ignored(workspace_, places, limits_.ignored_files);
+    for (std::string& path : files) {
+      if (there.contains(path) || !is_for_checkpoints(path)) continue;
+      if (add_untold(path, true)) continue;
+      if (limits_.untold_file == UINT64_MAX) now_.omissions.pop_back();
+      rest.push_back(std::move(path));
+    }
+    return std::move(rest);
   }
 
   // Whether the commit of another snapshot has all of this one.
@@ -268,9 +348,14 @@ class Capture {
     }
     stream += "\n" + questions + "get-mark " + commit + "\nls " + commit + " \"\"\ndone\n";
 
-    const std::string told = git_in(
-        *now_.store, {"-c", "pack.compression=1", "fast-import", "--quiet", "--force", "--done"},
-        {.changes = true, .input = std::move(stream)});
+    // Git writes a few objects twice: in a pack first, and then each in a file of its own.
+    constexpr std::size_t kLarge = 1 << 20;
+    const std::string unpacks =
+        std::string("fastimport.unpackLimit=") + (stream.size() > kLarge ? "1" : "100");
+    const std::string told = git_in(*now_.store,
+                                    {"-c", "pack.compression=1", "-c", unpacks, "fast-import",
+                                     "--depth=0", "--quiet", "--force", "--done"},
+                                    {.changes = true, .input = std::move(stream)});
     const auto answers = split_lines(told);
     std::size_t answer = 0;
     const auto next = [&] {
@@ -329,12 +414,12 @@ class Capture {
     return std::max(room_ - std::min(room_, kLeftToUser), std::min(room_, kSmall)) / 2;
   }
 
-  CaptureLimits limits_for(const std::string& path) const {
+  CaptureLimits limits_for(const std::string& path, bool is_ignored) const {
     const std::uint64_t changed = change_time(workspace_ / path);
     // Files don't tell when they were removed.
     const bool is_old = changed > 0 && changed + kSlack < limits_.all_since.value_or(0);
     CaptureLimits limits = limits_;
-    if (is_old) limits.all_since.reset();
+    if (is_old || is_ignored) limits.all_since.reset();
     if (!limits.all_since) return limits;
     limits.files = kMostFiles;
     limits.all_files = 1 << 30;
@@ -345,9 +430,10 @@ class Capture {
   CheckpointSnapshot& now_;
   const fs::path& workspace_;
   const CaptureLimits& limits_;
-  const std::uint64_t room_;
+  const std::uint64_t room_ = UINT64_MAX;
+  const bool only_looks_ = false;
   std::uint64_t used_ = 0, written_ = 0;  // bytes of all files, and of new texts
-  const KnownTexts known_;
+  const KnownTexts known_ = {};
   std::string blobs_;  // new texts
   std::size_t marks_ = 0;
   std::map<std::string, std::string> staged_;  // git's ids of what is staged, and where it is
@@ -361,10 +447,18 @@ bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>&
   if (last.whole_until() <= kStarted || last.whole_until() > change_time_from_now()) return false;
   if (!has_exact_times(workspace)) return false;
   const std::uint64_t since = last.whole_until();
-  std::set<std::string_view> kept;
+  std::set<std::string> kept, untold(hidden.begin(), hidden.end());
   for (const CheckpointFileRecord& it : last.files) kept.insert(it.path);
-  // These may lie in folders that git ignores. Who removes one changes the folder around it.
-  for (const std::string& path : hidden) {
+  for (const CheckpointOmission& it : last.omissions) kept.insert(it.path);
+  for (const std::string& place : last.ignored) {
+    if (kept.contains(place)) untold.insert(place);
+    const std::string below = place + "/";
+    for (auto it = kept.lower_bound(below); it != kept.end() && it->starts_with(below); ++it) {
+      untold.insert(*it);
+    }
+  }
+  // Who adds or removes a file changes the folder around it.
+  for (const std::string& path : untold) {
     if (!kept.contains(path) && change_time(workspace / path) > 0) return false;
     for (fs::path at = workspace / path; at != workspace; at = at.parent_path()) {
       if (change_time(at) >= since) return false;
@@ -409,8 +503,10 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
   if (is_known && holds_still(*last, hidden)) return *last;
   auto changes = spawn([&] {
-    return limits.all_since ? working_tree_status(workspace, kMostFiles, UINT64_MAX)
-                            : working_tree_status(workspace, limits.files, limits.all_files / 2);
+    const GitOptions noting{.changes = limits.permissions && is_new_to_git(*git)};
+    return limits.all_since
+               ? working_tree_status(workspace, kMostFiles, UINT64_MAX, noting)
+               : working_tree_status(workspace, limits.files, limits.all_files / 2, noting);
   });
   auto tracked = spawn([&] {
     if (!limits.permissions) return;
@@ -440,25 +536,15 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     now.under_way = status.under_way;
     now.checkpoint_ref = ref_name(session_id, checkpoint_id);
     now.store = store;
-    const fs::space_info disk = fs::space(store, error);
-    Capture capture(now, workspace, limits, error ? UINT64_MAX : disk.available, known.join());
+    Capture capture(now, workspace, limits, disk_room(store), known.join());
     for (const auto& change : status.changes) {
       if (is_for_checkpoints(change.path)) capture.add(change);
     }
     // The smallest first: a large one leaves the others their room.
-    std::set<std::pair<std::uintmax_t, std::string>> ignored, untold;
-    const auto add = [&](auto& sorted, const auto& paths) {
-      for (const std::string& it : paths) sorted.emplace(fs::file_size(workspace / it, error), it);
-    };
-    add(untold, unchanged.join());
-    add(untold, hidden);
-    add(ignored, status.ignored);
-    std::uintmax_t room = limits.ignored_files;
-    for (const auto& it : ignored) {
-      if (it.first > room || !is_for_checkpoints(it.second)) continue;
-      room -= std::min(room, it.first + 10'000);  // each has a record of its own
-      untold.insert(it);
-    }
+    std::set<std::pair<std::uintmax_t, std::string>> untold;
+    std::set<std::string> names = unchanged.join();
+    names.insert(hidden.begin(), hidden.end());
+    for (const std::string& it : names) untold.emplace(fs::file_size(workspace / it, error), it);
     for (const auto& [size, path] : untold) {
       const bool is_told =
           std::ranges::binary_search(status.changes, path, {}, &WorkingTreeStatus::Change::path);
@@ -466,10 +552,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
           is_behind_link(workspace, path)) {
         continue;
       }
-      const bool is_kept = capture.add({.path = path, .untracked = true});
-      if (is_kept) std::erase(status.ignored, path);
-      if (!is_kept && ignored.contains({size, path})) now.omissions.pop_back();  // they tell of it
+      capture.add_untold(path);
     }
+    capture.add_ignored(status.ignored, names);
     const bool is_same = last && capture.is_in(*last);
     if (is_same && keeps_last) return *last;
     if (is_same && add_ref(*now.checkpoint_ref, *last)) {
@@ -487,6 +572,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     tracked.join();
     return now;
   } catch (const GitError& failure) {
+    if (is_ownership_refusal(failure.about)) {
+      CheckpointSnapshot none{.workspace_path = now.workspace_path};
+      none.unavailable_reason = kRefused;
+      return none;
+    }
     if (!mend_own_repository(repositories, format)) {
       throw Failure(std::string("git operation failed: ") + failure.about);
     }
@@ -494,19 +584,26 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
 }
 
-LeftOut left_out_of_checkpoints(const fs::path& top) {
+Unkept unkept_by_checkpoints(const fs::path& top) {
   const CaptureLimits limits;
   const WorkingTreeStatus status = working_tree_status(top, limits.files, limits.all_files / 2,
                                                        {.time = std::chrono::seconds(5)});
-  LeftOut left_out;
+  Unkept unkept;
   CheckpointSnapshot now;
-  Capture capture(now, top, limits, UINT64_MAX, {});
+  Capture capture(now, top, limits);
+  // What is in another repository that one looks after.
+  const auto miss = [&](const fs::path& place) {
+    if (!is_made_again(place) && !is_there(place / ".git")) unkept.missed.insert(place);
+  };
   for (const auto& change : status.changes) {
-    const bool is_kept = is_for_checkpoints(change.path) && capture.add(change);
-    if (!is_kept) left_out.insert(top / change.path);
+    const bool counts = is_for_checkpoints(change.path);
+    if (counts && capture.add(change)) continue;
+    unkept.all.insert(top / change.path);
+    if (counts && !now.omissions.back().is_link()) miss(top / change.path);
   }
-  for (const std::string& path : status.ignored) left_out.insert(top / path);
-  return left_out;
+  for (const std::string& path : capture.add_ignored(status.ignored, {})) miss(top / path);
+  for (const std::string& path : status.ignored) unkept.all.insert(top / path);
+  return unkept;
 }
 
 }  // namespace brask

@@ -13,17 +13,16 @@
 
 namespace brask {
 
-// Why a snapshot is unavailable: git may not open the repository.
-inline constexpr const char* kUntrusted = "untrusted_repository";
-
 // Files that go beyond these are left out of a snapshot. Links are left out as well.
 struct CaptureLimits {
-  std::uint64_t untracked_file = 5 << 20;  // bytes, as the next two
+  std::uint64_t untracked_file = 10 << 20;  // bytes, as the next two
   std::uint64_t tracked_file = 20 << 20;
   std::uint64_t all_files = 25 << 20;
-  // What git ignores beside the files that it knows is often little and dear, as ".env" is.
-  std::uint64_t ignored_files = 0;
   std::size_t files = 5000;  // a busy machine looks at these in half a second
+  // Of those that git ignores. Where there are more of one kind a program writes them.
+  std::size_t ignored_files = 1000;
+  // Of what git doesn't tell. Git needs long to write larger ones anew.
+  std::uint64_t untold_file = UINT64_MAX;
   // What was written since then is taken all the same, links as links, as far as memory and the
   // disk go.
   std::optional<std::uint64_t> all_since = {};
@@ -42,7 +41,11 @@ CheckpointSnapshot capture_workspace(
     const CheckpointSnapshot* last = nullptr, bool keeps_last = false);
 
 // What neither a commit nor a checkpoint that is made now would have of a working tree, by its top.
+struct Unkept {
+  LeftOut all;
+  LeftOut missed = {};  // of that, by somebody: no program makes it again
+};
 // Throws Failure.
-LeftOut left_out_of_checkpoints(const std::filesystem::path& top);
+Unkept unkept_by_checkpoints(const std::filesystem::path& top);
 
 }  // namespace brask

@@ -158,13 +158,35 @@ TEST(CaptureWorkspace, KeepsWhatIsLittleAndDearBeforeLargeFiles) {
   for (const char* file : {"settings", ".env", "build/a"}) work.write(file, "his own");
   work.write("test.log", std::string(3 << 20, 'x'));
   work.write("short.log", std::string(100, 'x'));
-  const auto some = capture_workspace(work.path(), data.path(), "s", "1-before",
-                                      {.all_files = 150, .ignored_files = 2 << 20});
+  const auto some =
+      capture_workspace(work.path(), data.path(), "s", "1-before", {.all_files = 150});
   std::set<std::string> names;
   for (const CheckpointFileRecord& it : some.files) names.insert(it.path);
   EXPECT_EQ(names, (std::set<std::string>{".env", "a.nb", "settings"}));
   ASSERT_EQ(some.omissions.size(), 1);  // nobody expects what git ignores
   EXPECT_EQ(some.omissions[0].path, "b.nb");
+}
+
+// Tables that somebody has corrected by hand lie in such folders, and what programs leave.
+TEST(CaptureWorkspace, KeepsWhatNobodyMakesAgainOfIgnoredFolders) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  work.write(".gitignore", ".env\n*.stamp\n*.zip\ndata/\nphotos/\nenv/\n");
+  work.commit();
+  const std::string large(200, 'x');
+  for (const char* file : {".env", "data/a", "data/in/b", "data/node_modules/c", "env/pyvenv.cfg"})
+    work.write(file, "his own");
+  for (const char* file : {"data/large", "a.zip"}) work.write(file, large);
+  for (int i = 0; i < 9; ++i) {
+    work.write(std::to_string(i) + ".stamp", "");
+    work.write("photos/" + std::to_string(i), "a photo");
+  }
+  const auto some = capture_workspace(work.path(), data.path(), "s", "1-before",
+                                      {.untracked_file = 100, .ignored_files = 8});
+  std::set<std::string> names;
+  for (const CheckpointFileRecord& it : some.files) names.insert(it.path);
+  EXPECT_EQ(names, (std::set<std::string>{".env", "data/a", "data/in/b"}));
+  EXPECT_EQ(some.quality, TurnWorkspaceCheckpointQuality::exact);  // nobody expects the rest
 }
 
 TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
@@ -173,18 +195,24 @@ TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   work.write(".gitignore", "data/\n.env\n");
   work.commit();
   for (const char* file : {"data/a", ".env", "new", "small"}) work.write(file, "two");
-  const auto left_out = [&] {
-    std::set<std::string> names;
-    for (const fs::path& it : left_out_of_checkpoints(work.path())) {
-      names.insert(it.lexically_relative(work.path()));
-    }
+  using Names = std::set<std::string>;
+  const auto names = [&](const LeftOut& places) {
+    Names names;
+    for (const fs::path& it : places) names.insert(it.lexically_relative(work.path()));
     return names;
   };
-  using Names = std::set<std::string>;
-  EXPECT_EQ(left_out(), (Names{".env", "data"}));
+  const Unkept few = unkept_by_checkpoints(work.path());
+  EXPECT_EQ(names(few.all), (Names{".env", "data"}));
+  EXPECT_EQ(names(few.missed), Names());
   work.write("large", std::string((20 << 20) + 1, 'x'));
-  work.write("new", std::string((5 << 20) + 1, 'x'));
-  EXPECT_EQ(left_out(), (Names{".env", "data", "large", "new"}));
+  for (const char* file : {"new", "data/film", "data/dist/page"}) {
+    work.write(file, std::string((10 << 20) + 1, 'x'));
+  }
+  fs::create_symlink("new", work / "link");
+  for (int i = 0; i < 1001; ++i) work.write("data/photos/" + std::to_string(i), "a photo");
+  const Unkept more = unkept_by_checkpoints(work.path());
+  EXPECT_EQ(names(more.all), (Names{".env", "data", "large", "link", "new"}));
+  EXPECT_EQ(names(more.missed), (Names{"data", "large", "new"}));
 }
 
 // Git tells how long a text is in its repository, which its filters may change.
@@ -204,7 +232,7 @@ TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
   work.write("ignored", "1\n");
   FilePaths paths = {"ignored", "missing"};
   for (const auto& [path, text] : texts) paths.insert(path);
-  const auto snapshot = capture_workspace(work.path(), data.path(), "s", "1");
+  const auto snapshot = capture_workspace(work.path(), data.path(), "s", "1", {.ignored_files = 0});
   const FileStates states = states_in_snapshot(snapshot, paths);
   for (const auto& [path, text] : texts) EXPECT_EQ(states.at(path).content, text) << path;
   EXPECT_FALSE(states.at("missing").exists);
@@ -212,6 +240,19 @@ TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
 }
 
 // Nobody has asked for what a partial clone lacks.
+TEST(CaptureWorkspace, HasGitReadTheFilesOfACopyOnlyOnce) {
+  const TestRepository work;
+  const TemporaryDirectory data, outside;
+  for (const char* name : {"a", "b"}) work.write(name, name);
+  work.commit();
+  const fs::path copy = outside / "copy";
+  fs::copy(work.path(), copy, fs::copy_options::recursive);
+  const auto unseen = [&] { return git_text(copy, {"diff-files", "--name-only"}); };
+  EXPECT_EQ(unseen(), "a\nb\n");
+  capture_workspace(copy, data.path(), "s", "1");
+  EXPECT_EQ(unseen(), "");
+}
+
 TEST(CaptureWorkspace, FetchesNothing) {
   const TestRepository work;
   const TemporaryDirectory data, elsewhere;
@@ -456,30 +497,6 @@ TEST(CheckpointStore, GoesOnWithoutTheFilesOfADamagedCheckpoint) {
     store.forget({"s"});
     moment.boundary = TurnCheckpointBoundary::before_turn;
   }
-}
-
-TEST(DaemonCheckpointPort, WarnsOnceWhereGitMayKeepNothing) {
-  const TestRepository work;
-  const TemporaryDirectory files;
-  work.write("a", "1");
-  work.commit();
-  const fs::path copy = work / "copy";
-  fs::create_directory(copy);
-  fs::copy(work / ".git", copy / ".git", fs::copy_options::recursive);
-  CheckpointStore store(StorageRoots::from_user_root(files.path()));
-  const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
-  const auto begin_turn = [&](const fs::path& root, std::uint64_t turn) {
-    DaemonCheckpointPort port(store, workspaces, "w", root);
-    const std::string warning = port.warning("s");
-    port.capture_boundary("s", std::to_string(turn), turn, CheckpointPort::Boundary::before_turn);
-    return warning;
-  };
-  EXPECT_EQ(begin_turn(work.path(), 1), "");
-  EXPECT_THAT(begin_turn(copy, 2),
-              testing::HasSubstr("'" + copy.native() + "' until it is trusted"));
-  EXPECT_EQ(begin_turn(copy, 3), "");
-  trust(copy);
-  EXPECT_EQ(begin_turn(copy, 4), "");
 }
 
 TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {

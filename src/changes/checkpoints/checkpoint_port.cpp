@@ -10,7 +10,6 @@
 #include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
-#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -83,13 +82,6 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   return made->checkpoint_id;
 }
 
-std::string DaemonCheckpointPort::warning(const std::string& session_id) {
-  const std::string why = why_untrusted(root_);
-  if (why.empty() || checkpoints_.last_fault(session_id) == kUntrusted) return "";
-  return "[harness] No copy is kept of the files here, so they can't go back with this chat: " +
-         why + ".";
-}
-
 // Empty for one on another machine.
 std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
   const auto found = named_workspace(workspaces_, workspace_id_, root);
@@ -108,11 +100,7 @@ CheckpointMoment DaemonCheckpointPort::moment_of(const TurnOfTool& tool) const {
 
 bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
   if (tool.begun_at_ms > 0) return true;  // nobody was asked, so it may have begun by now
-  if (has_ended) {
-    look_after_apart_tree(root_);
-  } else if (const auto git = git_around(root_)) {
-    begin_work(*git);
-  }
+  if (has_ended) look_after_apart_tree(root_);
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
   // A helper may still be at work for an earlier turn.

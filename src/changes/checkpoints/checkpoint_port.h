@@ -26,7 +26,6 @@ class DaemonCheckpointPort : public CheckpointPort {
   std::optional<std::string> capture_boundary(const std::string& session_id,
                                               const std::string& turn_id, std::uint64_t turn,
                                               Boundary boundary) override;
-  std::string warning(const std::string& session_id) override;
   // Keeps the workspace as it is before or after a tool of the running turn, unless that is never
   // done in time. The second goes on beside the model's next words, and serves as the first of the
   // next tool, which waits for it, if nothing has changed since. A command may also change other

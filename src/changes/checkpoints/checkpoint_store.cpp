@@ -174,8 +174,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   if (is_before && also_keeps) hidden = also_keeps(workspace);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
-      capture_workspace(workspace, repositories_, moment.session_id, id,
-                        {.ignored_files = is_before ? 2 << 20 : 0U, .permissions = is_before},
+      capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = is_before},
                         hidden, last ? &last->snapshot : nullptr));
 
   std::vector<CheckpointSnapshot> dropped;  // what replaces one of the same id has its reference
@@ -227,9 +226,9 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const std::uint64_t looked_at = change_time_from_now();
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
-  auto snapshot =
-      capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = false},
-                        hidden, last ? &last->snapshot : nullptr, !is_first);
+  auto snapshot = capture_workspace(workspace, repositories_, moment.session_id, id,
+                                    {.untold_file = 1 << 20, .permissions = false}, hidden,
+                                    last ? &last->snapshot : nullptr, !is_first);
   if (!snapshot.checkpoint_commit) return;
   if (last && last->snapshot.checkpoint_ref == snapshot.checkpoint_ref) {
     // Lost by a power cut, it only tells less.
@@ -280,14 +279,6 @@ std::optional<CheckpointSnapshot> CheckpointStore::at_turn(const std::string& se
   for (TurnCheckpointRecord& it : read_index(session_id).checkpoints) {
     const bool is_meant = it.turn_id == turn_id && it.boundary == boundary;
     if (is_meant && has_files(index_path(session_id).parent_path(), it)) return it.snapshot;
-  }
-  return std::nullopt;
-}
-
-std::optional<std::string> CheckpointStore::last_fault(const std::string& session_id) const {
-  const CheckpointIndex index = read_index(session_id);
-  for (const TurnCheckpointRecord& it : std::views::reverse(index.checkpoints)) {
-    if (it.boundary == TurnCheckpointBoundary::before_turn) return it.snapshot.unavailable_reason;
   }
   return std::nullopt;
 }

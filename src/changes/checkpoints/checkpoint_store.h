@@ -58,9 +58,6 @@ class CheckpointStore {
                                             const std::string& turn_id,
                                             TurnCheckpointBoundary boundary) const;
 
-  // Why the last turn has begun without any files, if so.
-  std::optional<std::string> last_fault(const std::string& session_id) const;
-
   // Since when there are checkpoints, of whichever session; now when there are none.
   std::uint64_t earliest() const;
 

@@ -7,7 +7,6 @@
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/git/trusted.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -113,7 +112,6 @@ void note_staged(CheckpointSnapshot& snapshot, const fs::path& top) {
 
 std::string hindrance_in_git(const CheckpointSnapshot& then) {
   if (!then.git_head) return "";
-  if (std::string why = why_untrusted(then.workspace_path); !why.empty()) return why;
   CheckpointSnapshot now{.workspace_path = then.workspace_path};
   note_git(now);
   const std::string under_way = other_under_way(then, now);

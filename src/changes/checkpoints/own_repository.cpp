@@ -13,6 +13,7 @@
 #include "base/async/fair_guarded.h"
 #include "base/crypto/random.h"
 #include "base/files/directory_size.h"
+#include "base/files/disk_room.h"
 #include "base/files/entries_in.h"
 #include "base/files/private_directory.h"
 #include "base/files/read_file.h"
@@ -55,9 +56,7 @@ bool is_taken_by_git(const fs::path& repository) {
 
 // Git writes all texts once more before it removes the old ones.
 bool has_room_to_pack(const fs::path& repository, std::uint64_t left) {
-  std::error_code error;
-  const fs::space_info disk = fs::space(repository, error);
-  return error || disk.available > left + directory_size(repository / "objects");
+  return disk_room(repository) > left + directory_size(repository / "objects");
 }
 
 // False where that wouldn't leave so much of the disk.
@@ -170,7 +169,7 @@ fs::path own_repository(const fs::path& directory, const std::string& format) {
     const auto alone = lock_directory(directory);
     if (!is_whole(repository)) make_repository(repository, format);
   }
-  trust(repository);
+  begin_work({repository, repository, repository});
   keep_reserve(repository);
   return repository;
 }
@@ -215,9 +214,8 @@ void forget_objects(const fs::path& repository, const std::vector<std::string>& 
 }
 
 void free_reserves(const fs::path& directory) {
+  if (disk_room(directory) >= kReservedBytes) return;
   std::error_code error;
-  const fs::space_info disk = fs::space(directory, error);
-  if (error || disk.available >= kReservedBytes) return;
   for (const fs::path& it : entries_in(directory)) fs::remove(it / kReserve, error);
 }
 
@@ -225,7 +223,6 @@ void tidy_own_repositories(const fs::path& directory) {
   for (const fs::path& it : entries_in(directory)) {
     if (it.extension() != kGit) continue;
     attempt("changes", "Old checkpoints stay in " + it.string(), [&] {
-      trust(it);
       erase_forgotten(it);
       tidy(it);
     });

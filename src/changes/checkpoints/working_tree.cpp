@@ -13,11 +13,13 @@
 
 #include "base/async/descriptor.h"
 #include "base/files/change_time.h"
+#include "base/files/made_again.h"
 #include "base/git/git_index.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
+#include "search/files/repository_files.h"
 #include "search/files/walk_files.h"
 
 namespace brask {
@@ -161,6 +163,75 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
   return status;
 }
 
+DearIgnored dear_among_ignored(const std::filesystem::path& directory,
+                               const std::vector<std::string>& places, std::size_t most) {
+  namespace fs = std::filesystem;
+  struct Kind {
+    std::vector<std::pair<std::uintmax_t, std::string>> files = {};  // by their sizes
+    std::string folder = {};
+  };
+  std::vector<Kind> kinds;
+  std::error_code error;
+  const auto look_into = [&](const std::string& place) {
+    Kind kind{.folder = place};
+    std::size_t seen = 0;  // a folder may have nothing but folders
+    fs::recursive_directory_iterator it(directory / place,
+                                        fs::directory_options::skip_permission_denied, error);
+    for (const fs::recursive_directory_iterator end; !error && it != end; it.increment(error)) {
+      std::error_code gone;
+      const fs::file_type type = it->symlink_status(gone).type();
+      // What is in another repository that one looks after.
+      if (type == fs::file_type::directory &&
+          (is_made_again(it->path()) || is_there(it->path() / ".git"))) {
+        it.disable_recursion_pending();
+      }
+      if (type == fs::file_type::regular) {
+        kind.files.emplace_back(it->file_size(gone), it->path().lexically_relative(directory));
+      }
+      if (kind.files.size() > most || ++seen > 4 * most) {
+        kind.files.resize(most + 1);
+        break;
+      }
+    }
+    kinds.push_back(std::move(kind));
+  };
+  std::map<std::string, std::vector<const std::string*>> by_pattern;
+  for (const std::string& place : places) {
+    if (place.starts_with(".brask") || search::is_workspace_internal_path(place)) continue;  // ours
+    const fs::path name = fs::path(place).filename();
+    by_pattern[name.has_extension() ? name.extension() : name].push_back(&place);
+  }
+  for (const auto& [pattern, all] : by_pattern) {
+    if (all.size() > most) continue;
+    Kind files;
+    for (const std::string* const place : all) {
+      const fs::path path = directory / *place;
+      const fs::file_type type = fs::symlink_status(path, error).type();
+      if (type == fs::file_type::regular)
+        files.files.emplace_back(fs::file_size(path, error), *place);
+      if (type == fs::file_type::directory && !is_made_again(path) && !is_there(path / ".git")) {
+        look_into(*place);
+      }
+    }
+    kinds.push_back(std::move(files));
+  }
+  std::ranges::stable_sort(kinds, {}, [](const Kind& it) { return it.files.size(); });
+  DearIgnored dear;
+  Kind all;
+  for (Kind& kind : kinds) {
+    if (all.files.size() + kind.files.size() <= most) {
+      std::ranges::move(kind.files, std::back_inserter(all.files));
+    } else if (!kind.folder.empty()) {
+      dear.rest.push_back(std::move(kind.folder));
+    } else {
+      for (auto& [size, path] : kind.files) dear.rest.push_back(std::move(path));
+    }
+  }
+  std::ranges::sort(all.files);
+  for (auto& [size, path] : all.files) dear.files.push_back(std::move(path));
+  return dear;
+}
+
 bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& directory,
                         const std::vector<std::string>& ignored) {
   const auto git = git_directories(directory);
@@ -194,6 +265,17 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
     return false;  // git may know more of a folder that we can't read
   }
   return is_unchanged;
+}
+
+bool is_new_to_git(const GitDirectories& git) {
+  bool is_known = false, is_any = false;
+  visit_index(git.own, [&](const IndexedFile& it) {
+    const Facts now = look_at(git.top / it.name);
+    is_known = it.changed == moment_of(now.stx_ctime);
+    is_any |= S_ISREG(now.stx_mode) && it.size == static_cast<std::uint32_t>(now.stx_size);
+    return !is_known;
+  });
+  return is_any && !is_known;
 }
 
 std::set<std::string> untold_files(const GitDirectories& git) {

@@ -39,12 +39,27 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, std::uintmax_t most_bytes,
                                       const GitOptions& options = {});
 
+// What somebody may miss of what git ignores: all but what programs make again, and masses of files
+// of one kind beside those that git knows.
+struct DearIgnored {
+  std::vector<std::string> files;  // small ones first
+  std::vector<std::string> rest;   // folders and files for which there is no room
+};
+// `places` are given as a WorkingTreeStatus has them. Gives `most` files at most, and rather those
+// of which there are few of a kind, such as ".env".
+DearIgnored dear_among_ignored(const std::filesystem::path& directory,
+                               const std::vector<std::string>& places, std::size_t most);
+
 // Whether all that git would look at there is as it was at that moment: no file and no folder has
 // changed since, nor what git itself has noted. `ignored` are passed over, as `working_tree_status`
 // gives them. Sooner done than asking git, and false when it can't be told. `directory` is given
 // without links.
 bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& directory,
                         const std::vector<std::string>& ignored);
+
+// Whether git has never seen the files that lie there, as in a copy: it reads all of them each time
+// that somebody asks, until it may note what it has seen.
+bool is_new_to_git(const GitDirectories& git);
 
 // Files that git calls unchanged, and couldn't give back: of some a filter leaves something out of
 // commits, such as the outputs of notebooks, and of others it was told to overlook the user's own

@@ -60,9 +60,9 @@ Json commit_graph(const PanelGit& git, std::uint64_t most_commits,
   std::unordered_map<std::string, std::vector<std::string>> children;
   for (auto& fields : read_log(git, "Failed to get Git graph",
                                {"%H", "%s", "%B", "%an", "%ae", "%at", "%P"}, arguments)) {
-    const std::string_view message = fields[2];
+    const std::string message = shown_of_message(fields[2], 10'000);
     shown.push_back({{"hash", fields[0]},
-                     {"message", fields[1]},
+                     {"message", shown_of_message(fields[1], 1'000)},
                      {"fullMessage", message.substr(0, message.find_last_not_of('\n') + 1)},
                      {"authorName", fields[3]},
                      {"authorEmail", fields[4]},

@@ -141,7 +141,7 @@ Texts strange_repositories(const PanelGit& git, const Texts& paths = {}, bool ig
   std::erase_if(folders, [&](std::string& it) {
     if (!it.ends_with('/')) return true;  // a file
     it.pop_back();
-    return git_directories(tree->top / it).has_value();
+    return !strange_part(tree->top / it);
   });
   return folders;
 }
@@ -219,38 +219,6 @@ bool pushes_submodules(const PanelGit& git) {
   return std::ranges::any_of(split_lines(set.text), [](std::string_view line) {
     return line != "submodule.recurse false";  // so we have it ourselves whenever we look
   });
-}
-
-// Git runs the hooks of a server that is a folder of this machine, also when it `goes_on` to push
-// from submodules.
-void refuse_strange_server(const PanelGit& git, const std::optional<std::string>& remote,
-                           bool goes_on) {
-  std::string meant = remote.value_or("");
-  if (!remote) {
-    const std::string known = git.text("Failed to list Git remotes", {"remote"});
-    const std::string branch = "refs/heads/" + git.current_branch();
-    meant = trim(git.run({"for-each-ref", "--format=%(push:remotename)", branch}).text);
-    if (meant.empty()) meant = known;
-  }
-  const auto tree = git.tree_around();
-  for (const std::string_view name : split_lines(meant)) {
-    const Output found = git.run({"remote", "get-url", "--all", "--push", std::string(name)});
-    // The branch may have an address of its own.
-    for (const std::string_view address : split_lines(found.status.success() ? found.text : name)) {
-      const auto strange = strange_server(address, tree ? tree->top.native() : git.directory());
-      if (!strange) continue;
-      if (!is_missing(*strange)) {
-        PanelGit(*strange).text("Failed to open the remote", {"rev-parse"});
-      }
-      throw Failure("There is no Git repository in " + strange->string());
-    }
-  }
-  if (!tree || !goes_on) return;
-  for (const std::string& name : submodules_in(tree->own)) {
-    const PanelGit part(tree->top / name);
-    if (is_missing(part.directory() + "/.git")) continue;
-    refuse_strange_server(part, std::nullopt, pushes_submodules(part));
-  }
 }
 
 // Where to push, or whence to pull.
@@ -350,11 +318,11 @@ GitAction push(const PanelGit& git, const Json& params) {
   const bool goes_on = pushes_submodules(git) && strange_repositories(git, {}, true).empty();
   if (!goes_on) arguments.emplace_back("--recurse-submodules=no");
   const Texts target = remote_target(git, remote, branch, true);
-  refuse_strange_server(git, remote, goes_on);
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);
   return {
       .arguments = std::move(arguments),
+      .runs = ItsPrograms::all,
       .data = {{"branch", branch},
                {"force", force},
                {"remote", remote},
@@ -661,7 +629,9 @@ GitAction remove_worktree(const PanelGit& git, const Json& params) {
   Texts arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
   if (force) arguments.emplace_back("--force");
   append(arguments, {"--", place});
-  return {.arguments = std::move(arguments), .data = {{"force", force}, {"worktree_path", path}}};
+  return {.arguments = std::move(arguments),
+          .runs = ItsPrograms::all,
+          .data = {{"force", force}, {"worktree_path", path}}};
 }
 
 constexpr GitTimeLimit kPushLimit = {

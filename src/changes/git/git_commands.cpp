@@ -7,6 +7,7 @@
 
 #include "base/async/cancel.h"
 #include "base/git/raw_change.h"
+#include "base/git/trusted.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/attempt.h"
@@ -130,9 +131,10 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
   // A submodule whose removal is only staged may come back.
   const std::string all = coming + git.run({"diff-index", "--cached", "-R", "-z", "HEAD"}).text;
   for (const RawChange& it : raw_changes(all)) {
-    const auto place = tree->top / it.path;
-    if (it.mode == "160000" && !is_missing(place / ".git")) {
-      PanelGit(place).text(failure, {"rev-parse"});
+    if (it.mode != "160000") continue;
+    const auto place = tree->top / it.path, kept = tree->shared / "modules" / it.path;
+    if (const auto strange = strange_part(is_missing(place / ".git") ? kept : place)) {
+      throw Failure("git_repository_untrusted: " + strange->native());
     }
   }
   const auto names = unknown_in_the_way(tree->top, coming);
@@ -202,7 +204,8 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       const bool fetches = !action.fetch.empty();
       if (fetches) {
         const std::string before = git.current_branch();
-        git.text(command.failure, std::move(action.fetch), {.changes = true}, command.limit);
+        git.text(command.failure, std::move(action.fetch),
+                 {.changes = true, .runs = ItsPrograms::all}, command.limit);
         git.keep_others_out(true);
         if (git.current_branch() != before) {
           throw Failure(command.failure +
@@ -218,8 +221,9 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       const auto writing = command.writes == GitWrites::files
                                ? routing.note_writing({git.directory()})
                                : std::shared_ptr<void>();
-      Output output = git.run(std::move(action.arguments),
-                              {.changes = true, .paths = std::move(action.paths)}, command.limit);
+      Output output = git.run(
+          std::move(action.arguments),
+          {.changes = true, .runs = action.runs, .paths = std::move(action.paths)}, command.limit);
       if (!output.status.success() && action.finish) {
         output = action.finish(git, std::move(output));
       }

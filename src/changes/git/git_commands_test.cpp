@@ -12,6 +12,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
+#include "base/process/cage.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/status.h"
 
@@ -292,6 +293,34 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "M  app/a\n M part");
 }
 
+// Nobody is asked before a stranger has something to run.
+TEST_F(GitCommandsTest, WorkInACopyWithoutAQuestion) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  repository_.write("a", "1\n");
+  repository_.commit();
+  new_remote();
+  const auto copy = files_ / "copy";
+  run({.program = "cp", .arguments = {"-a", repository_.path(), copy}});
+  repository_.write(copy / "b", "2\n");
+  const auto in_copy = [&](const char* command, Json params = JsonObject()) {
+    params.set("path", copy.native());
+    const Json answer = call(command, params);
+    return answer["success"] == true ? "done" : failure(command, params);
+  };
+  const std::string asked = "git_repository_untrusted: " + copy.native();
+  EXPECT_EQ(in_copy("git_add_files", {{"all", true}}), "done");
+  EXPECT_EQ(in_copy("git_commit", {{"message", "In a copy"}}), "done");
+  EXPECT_EQ(in_copy("git_create_branch", {{"branchName", "new"}, {"startPoint", "HEAD~"}}), "done");
+  EXPECT_EQ(in_copy("git_push", {{"remote", "origin"}, {"branch", "main"}}), asked);
+  repository_.write(copy / ".git/hooks/pre-commit", "#!/bin/sh\ntouch ran\n");
+  std::filesystem::permissions(copy / ".git/hooks/pre-commit", std::filesystem::perms::owner_all);
+  EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), asked);
+  EXPECT_FALSE(std::filesystem::exists(copy / "ran"));
+  EXPECT_EQ(call("git_trust_repository", {{"path", copy.native()}})["state"], "trusted");
+  EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), "done");
+  EXPECT_EQ(in_copy("git_push", {{"remote", "origin"}, {"branch", "main"}}), "done");
+}
+
 // Git looks into what lies there, and runs what its settings name.
 TEST_F(GitCommandsTest, OpenNoStrangersFolderForASubmodule) {
   const TestRepository part;
@@ -311,7 +340,7 @@ TEST_F(GitCommandsTest, OpenNoStrangersFolderForASubmodule) {
   part.write(".git/info/attributes", "* filter=x\n");
   part.git({"config", "filter.x.clean", "touch " + trace.native() + "; cat"});
   std::filesystem::remove_all(place);
-  std::filesystem::copy(part.path(), place, std::filesystem::copy_options::recursive);
+  run({.program = "cp", .arguments = {"-a", part.path(), place}});
   const Json from_whole = {{"branchName", "new"}, {"startPoint", "whole"}};
   const Json all = {{"remote", "origin"}, {"branch", "whole"}};
   for (const auto& [command, params] : {std::pair("git_checkout_branch", whole),
@@ -319,6 +348,10 @@ TEST_F(GitCommandsTest, OpenNoStrangersFolderForASubmodule) {
                                         {"git_pull", all}}) {
     EXPECT_EQ(failure(command, params), "git_repository_untrusted: " + place.native()) << command;
   }
+  const auto kept = repository_ / ".git/modules/part";
+  std::filesystem::remove_all(kept);
+  std::filesystem::rename(place / ".git", kept);
+  EXPECT_EQ(failure("git_checkout_branch", whole), "git_repository_untrusted: " + kept.native());
   EXPECT_FALSE(std::filesystem::exists(trace));
 }
 
@@ -457,6 +490,13 @@ TEST_F(GitCommandsTest, DiscardNothingForAYesOfTheWrongType) {
               "'staged' has to be true or false");
   }
   EXPECT_EQ(read_file(repository_ / "a"), "mine\n");
+}
+
+TEST_F(GitCommandsTest, ShowTheBeginningOfAVeryLongMessage) {
+  repository_.git({"commit", "--allow-empty", "-qm", std::string(20'000, 'a')});
+  const Json commits = call("git_get_commits"), graph = call("git_get_graph");
+  EXPECT_EQ(commits.array()->front()["message"], std::string(1'000, 'a') + "…");
+  EXPECT_EQ(graph["nodes"].array()->front()["fullMessage"], std::string(10'000, 'a') + "…");
 }
 
 TEST_F(GitCommandsTest, WorkBeforeTheFirstCommit) {
@@ -860,31 +900,18 @@ TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
   EXPECT_EQ(call("git_list_worktrees", {{"path", tree}}).array()->front()["path"], path);
 }
 
-// A new server in a folder is the user's own, whatever he sets up there later. One that was
-// unpacked may have a hook.
 TEST_F(GitCommandsTest, PushToAFolder) {
-  const std::string server = files_ / "server.git", copy = files_ / "copy.git",
-                    ran = files_ / "ran";
+  const std::string server = files_ / "server.git", ran = files_ / "ran";
   repository_.git({"init", "-q", "--bare", server});
   repository_.git({"remote", "add", "origin", server});
-  repository_.git({"remote", "add", "copy", copy});
   repository_.commit();
-  const Json main = {{"remote", "origin"}, {"branch", "main"}},
-             to_copy = {{"remote", "copy"}, {"branch", "main"}};
+  std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
+  ::chmod((server + "/hooks/post-receive").c_str(), 0700);
+  const Json main = {{"remote", "origin"}, {"branch", "main"}};
   for (const char* command : {"git_push", "git_pull", "git_push"}) {
     EXPECT_EQ(call(command, main)["success"], true) << command;
     repository_.commit();
   }
-  std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
-  ::chmod((server + "/hooks/post-receive").c_str(), 0700);
-  std::filesystem::copy(server, copy, std::filesystem::copy_options::recursive);
-  EXPECT_EQ(failure("git_push", to_copy), "git_repository_untrusted: " + copy);
-  EXPECT_EQ(call("git_pull", to_copy)["success"], true);
-  EXPECT_FALSE(std::filesystem::exists(ran));
-  EXPECT_EQ(call("git_push", main)["success"], true);
-  EXPECT_TRUE(std::filesystem::remove(ran));
-  EXPECT_EQ(call("git_trust_repository", {{"path", copy}})["state"], "trusted");
-  EXPECT_EQ(call("git_push", to_copy)["success"], true);
   EXPECT_TRUE(std::filesystem::exists(ran));
 }
 

@@ -5,7 +5,9 @@
 
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "changes/git/status.h"
 
 namespace brask {
@@ -134,7 +136,7 @@ JsonArray list_commits(const PanelGit& git, const CommitFilter& filter) {
                                            {"author_email", fields[3]},
                                            {"date", fields[4]},
                                            {"parents", JsonArray(parents.begin(), parents.end())},
-                                           {"message", fields[6]},
+                                           {"message", shown_of_message(fields[6], 1'000)},
                                            {"additions", nullptr},
                                            {"deletions", nullptr},
                                            {"files_changed", nullptr}});
@@ -164,6 +166,10 @@ std::vector<std::vector<std::string>> read_log(const PanelGit& git, const char* 
     while (record.size() <= formats.size()) record.emplace_back(take_until('\0', rest));
   }
   return records;
+}
+
+std::string shown_of_message(std::string_view message, std::size_t characters) {
+  return shortened(to_utf8(message.substr(0, 4 * characters)), characters);
 }
 
 std::vector<std::string> split_words(std::string_view text) {

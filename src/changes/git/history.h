@@ -32,6 +32,9 @@ std::vector<std::vector<std::string>> read_log(const PanelGit& git, const char* 
                                                std::initializer_list<std::string_view> formats,
                                                std::vector<std::string> arguments);
 
+// As much of a commit's message as people read in a list. Some hold whole files.
+std::string shown_of_message(std::string_view message, std::size_t characters);
+
 // The words of a text, which stand between white space.
 std::vector<std::string> split_words(std::string_view text);
 

@@ -1,15 +1,32 @@
 #include "changes/git/panel_git.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
 
+#include "base/files/entries_in.h"
 #include "base/git/git_error.h"
+#include "base/git/trusted.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "search/workspace/git_head.h"
 
 namespace brask {
+
+namespace {
+
+// The folder of those that git runs there.
+std::string hooks_in(const std::string& directory) {
+  const Output found =
+      run_git(directory, {"rev-parse", "--path-format=absolute", "--git-path", "hooks"},
+              {.runs = ItsPrograms::all});
+  const std::string_view path = std::string_view(found.text).substr(0, found.text.find('\n'));
+  return path.starts_with('/') ? std::string(path) : "/dev/null";
+}
+
+}  // namespace
 
 Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
                      const GitTimeLimit& limit) const {
@@ -18,8 +35,9 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   options.to_its_end = options.changes;
   if (options.changes) options.locked = locked_;
   options.time = options.changes ? std::max<Duration>(limit.time, kLongestChange) : limit.time;
-  if (options.changes) options.runs = ItsPrograms::all;  // as in the user's own shell
+  options.fills_tree = options.changes;
   try {
+    if (options.changes && options.runs != ItsPrograms::all) options.runs = programs();
     // Git prints most paths from the top of the working tree.
     const auto tree = options.paths.empty() ? std::nullopt : tree_around();
     return run_git(tree ? tree->top.native() : directory_, std::move(arguments), options);
@@ -28,6 +46,17 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   } catch (const std::exception& error) {
     throw Failure(std::string("Failed to execute git command: ") + error.what());
   }
+}
+
+ItsPrograms PanelGit::programs() const {
+  if (!strange_part(directory_)) return ItsPrograms::all;
+  const Output signs = run_git(directory_, {"config", "--type=bool", "--get", "commit.gpgSign"});
+  const bool has_any =
+      signs.text == "true\n" ||
+      std::ranges::any_of(entries_in(hooks_in(directory_)), [](const std::filesystem::path& it) {
+        return it.extension() != ".sample" && ::access(it.c_str(), X_OK) == 0;
+      });
+  return has_any ? ItsPrograms::all : ItsPrograms::filters;
 }
 
 std::optional<GitDirectories> PanelGit::tree_around() const { return git_around(directory_); }
@@ -86,11 +115,7 @@ bool PanelGit::has_reference(const std::string& name) const {
 std::string PanelGit::own_hooks() const {
   const auto tree = tree_around();
   const auto first = tree ? first_tree(tree->shared) : std::nullopt;
-  const Output found = run_git(first ? first->native() : directory_,
-                               {"rev-parse", "--path-format=absolute", "--git-path", "hooks"},
-                               {.runs = ItsPrograms::all});
-  const std::string_view path = std::string_view(found.text).substr(0, found.text.find('\n'));
-  return path.starts_with('/') ? std::string(path) : "/dev/null";
+  return hooks_in(first ? first->native() : directory_);
 }
 
 bool PanelGit::has_noted(const char* file) const {

@@ -25,8 +25,8 @@ bool is_repository(const PanelGit& git) {
 }
 
 Json trust_report(const PanelGit& git) {
-  const auto report = [](const char* state, const std::optional<std::string>& path,
-                         const Json& detail = {}, const Json& command = {}) -> Json {
+  const auto report = [](const char* state, const std::string& path, const Json& detail = {},
+                         const Json& command = {}) -> Json {
     return {
         {"state", state}, {"repositoryPath", path}, {"detail", detail}, {"manualCommand", command}};
   };
@@ -35,22 +35,18 @@ Json trust_report(const PanelGit& git) {
   const Output top = git.run({"rev-parse", "--show-toplevel"});
   const std::string detail = top.status.success() ? "" : git_complaint(top);
   std::optional<std::string> refused;
-  if (is_ownership_refusal(detail)) {
-    refused = classify_command_failure(directory, detail).about;
-  } else {
-    // Looks pass over a submodule, but the user's own commands don't.
-    attempt("git", "A submodule in " + directory + " may be a stranger's",
-            [&] { refused = strange_part(directory); });
-  }
+  // Looks work at a stranger's as well, but not all that the user may ask for.
+  attempt("git", "Nobody knows whose " + directory + " is",
+          [&] { refused = strange_part(directory); });
+  if (is_ownership_refusal(detail)) refused = classify_command_failure(directory, detail).about;
   if (refused) {
-    return report("trust_required", refused, detail.empty() ? Json() : Json(detail),
+    return report("trust_required", *refused, detail.empty() ? Json() : Json(detail),
                   manual_trust_command(*refused));
   }
   if (top.status.success()) return report("trusted", top.text.substr(0, top.text.size() - 1));
-  // One without a working tree has no top.
-  const Output bare = git.run({"rev-parse", "--is-bare-repository"});
-  if (bare.status.success() && trim(bare.text) == "true") return report("trusted", directory);
   if (is_missing_repository_message(detail)) return report("not_a_repository", directory, detail);
+  // One without a working tree has no top.
+  if (is_repository(git)) return report("trusted", directory);
   throw Failure("Failed to inspect Git repository trust: " + detail);
 }
 
@@ -67,15 +63,10 @@ Json trust_repository(const PanelGit& git) {
   if (report["state"] == "not_a_repository") {
     throw Failure(std::string(report["detail"].text().value_or("")));
   }
-  const std::string path(report["repositoryPath"].text().value_or(""));
-  if (path.empty()) throw Failure("Repository path cannot be empty");
+  const std::string path(*report["repositoryPath"].text());
   if (!trust(path)) {
     throw Failure("The \".git\" there leads to the repository of another folder: " + path);
   }
-  // Else git reads all that was unpacked or copied anew, each time that somebody looks.
-  attempt("git", "Git may go on to read all files of " + path, [&] {
-    git.run({"update-index", "-q", "--refresh"}, {.changes = true});
-  });
   report = trust_report(git);
   // Another one may lie in there, and is asked about by itself.
   if (report["state"] == "trusted" || report["repositoryPath"] != path) return outcome();

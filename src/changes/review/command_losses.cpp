@@ -7,11 +7,15 @@
 #include <utility>
 
 #include "agent/permission/shell_line.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/async/guarded.h"
 #include "base/async/wait.h"
+#include "base/files/disk_room.h"
+#include "base/files/is_within.h"
 #include "base/files/made_again.h"
+#include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/on_disk.h"
@@ -103,9 +107,8 @@ SortedLosses sort_out(const Losses& losses) {
   std::uintmax_t room = kMostBytes;
   for (Place& place : places) {
     // Where a disk is nearly full, an agent deletes to make room.
-    std::error_code error;
-    const fs::space_info disk = fs::space(place.path.parent_path(), error);
-    const bool has_room = place.size <= room && (error || place.size <= disk.available / 2) &&
+    const bool has_room = place.size <= room &&
+                          place.size <= disk_room(place.path.parent_path()) / 2 &&
                           sorted.kept.size() + place.files.size() <= kMostFiles;
     if (!place.can_be_kept || !has_room) {
       sorted.unkept.emplace(place.path, place.loss);
@@ -131,11 +134,11 @@ std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
 // What the checkpoint before a turn hasn't got of a working tree; all of it if there is none.
 LeftOut left_out_of(const ChangeRecording& recording, const TurnOfTool& by, const fs::path& top) {
   const CheckpointStore* const checkpoints = recording.store.checkpoints();
-  if (!checkpoints) return left_out_of_checkpoints(top);
+  if (!checkpoints) return unkept_by_checkpoints(top).all;
   const auto then =
       checkpoints->at_turn(by.session_id, by.turn_id, TurnCheckpointBoundary::before_turn);
   if (!then) return {top};
-  LeftOut left_out = left_out_of_checkpoints(top);
+  LeftOut left_out = unkept_by_checkpoints(top).all;
   for (const CheckpointOmission& it : then->omissions) {
     left_out.insert(fs::path(then->workspace_path) / it.path);
   }
@@ -149,13 +152,30 @@ SortedLosses lost_with(const fs::path& folder) {
 }
 
 Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, bool runs_on) {
-  const Losses lost = lost_by(command, root, left_out_of_checkpoints);
+  std::optional<Unkept> now;  // git takes a while
+  const auto left_out = [&](const fs::path& top) {
+    if (!now) now = unkept_by_checkpoints(top);
+    return now->all;
+  };
+  const Losses lost = lost_by(command, root, left_out);
   Losses unkept = sort_out(lost).unkept;
+  // Of what it writes behind its call there is only the last checkpoint.
+  const auto here = root.here();
+  const auto git = here ? git_directories(*here) : std::nullopt;
+  const auto is_kept = [&](fs::path file) {
+    if (!now || git->top != *here || !is_within(file, git->top)) return false;
+    while (file != git->top && !now->missed.contains(file)) file = file.parent_path();
+    return file == git->top;
+  };
   for (const auto& it : lost) {
-    if (runs_on && it.second.is_written) unkept.insert(it);
+    const bool is_written = it.second.is_written && !it.second.is_unsure;
+    if (runs_on && is_written && !is_kept(it.first)) unkept.insert(it);
   }
-  if (unkept.empty() && may_lose_any(command, root, left_out_of_checkpoints) &&
-      (runs_on || read_line(command.command).runs_on || !RememberedFolder(root.text).is_whole())) {
+  const ShellLine line = read_line(command.command);
+  if (!unkept.empty() || !may_change_any(line)) return unkept;
+  if (!may_lose_any(command, root, left_out)) {
+    for (const fs::path& it : now ? now->missed : LeftOut()) unkept[it].is_unsure = true;
+  } else if (runs_on || line.runs_on || !RememberedFolder(root.text).is_whole()) {
     unkept[""];
   }
   return unkept;
@@ -165,7 +185,8 @@ std::string surely_lost_by(const ExecShellIntent& command, const WorkingDirector
   // Git takes a while, and needn't be asked when there is room for all.
   const auto all = [](const fs::path& top) { return LeftOut{top}; };
   if (said_of_sure(sort_out(lost_by(command, root, all)).unkept, root).empty()) return "";
-  return said_of_sure(sort_out(lost_by(command, root, left_out_of_checkpoints)).unkept, root);
+  const auto left_out = [](const fs::path& top) { return unkept_by_checkpoints(top).all; };
+  return said_of_sure(sort_out(lost_by(command, root, left_out)).unkept, root);
 }
 
 CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, const TurnOfTool& by,

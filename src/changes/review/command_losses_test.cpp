@@ -127,9 +127,12 @@ TEST_F(CommandLossesTest, TellsWhatThereIsNoRoomFor) {
     return named_briefly(unkept_by({line, ""}, root, runs_on), root);
   };
   EXPECT_EQ(unkept("rm -r uploads build"), "build");
-  EXPECT_EQ(unkept("rm -r build; sed -i s/1/2/ .env", true), ".env, build");
+  EXPECT_EQ(unkept("rm -r build; sed -i s/1/2/ .env", true), "build");
   EXPECT_EQ(unkept("sed -i s/1/2/ .env"), "");
+  EXPECT_EQ(unkept("make"), "");
   in_shell("truncate -s 3G uploads/film.mp4");
+  EXPECT_EQ(unkept("make"), "uploads/film.mp4");
+  EXPECT_EQ(unkept("ls"), "");
   EXPECT_EQ(unkept("git clean -fdx"), "uploads/film.mp4, build");
   EXPECT_EQ(unkept("ffmpeg -i uploads/film.mp4 uploads/a.jpg"), "uploads/film.mp4");
   const auto lost = [&](const std::string& line) { return surely_lost_by({line, ""}, root); };

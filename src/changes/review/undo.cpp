@@ -12,6 +12,7 @@
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/private_directory.h"
+#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/tree_lock.h"
@@ -89,6 +90,7 @@ template struct RecordCode<UndoRecord>;
 namespace {
 
 constexpr const char* kRecord = "undo.json";
+constexpr const char* kAgain = "again";
 constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {
@@ -138,6 +140,9 @@ Undo::Undo(fs::path directory, UndoScope scope)
       record_(std::make_unique<UndoRecord>(
           UndoRecord{scope.root, std::move(scope.connection_id), {}})) {
   make_private_directory(directory_);
+  auto known = read_json_file<UndoRecord>(directory_ / kRecord);
+  is_saved_ = known.has_value();
+  if (known) record_->files = std::move(known->files);
 }
 Undo::~Undo() {
   if (!is_saved_) forget();
@@ -218,6 +223,15 @@ void Undo::forget() {
   fs::remove_all(directory_, ignored);
 }
 
+void Undos::note_again(const std::string& session_id, const std::string& id,
+                       const std::string& again) const {
+  replace_file(directory_of(session_id, id) / kAgain, again, {.mode = kOwnerOnly});
+}
+
+std::string Undos::id_of_next(const std::string& session_id, const std::string& id) const {
+  return readable_file(directory_of(session_id, id) / kAgain).value_or(new_undo_id());
+}
+
 fs::path Undos::directory_of(const std::string& session_id, const std::string& id) const {
   return directory_ / readable_key(session_id) / id;
 }
@@ -292,7 +306,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   std::vector<Return> all;
   std::vector<Return*> changes;
   // What these add would go into a file that is no more.
-  std::set<fs::path> being_written;
+  std::map<fs::path, std::string> being_written;
   if (!machine) being_written = files_being_written(without_links(record.root));
   for (const KeptFile& it : record.files) all.push_back({&it});
   for (Return& it : all) {

@@ -33,8 +33,8 @@ struct UndoScope {
 
 struct UndoRecord;
 
-// Nothing is left of one that was never saved. All throw Failure or std::system_error when
-// something can't be kept; then it must not go.
+// Nothing is left of one that was never saved. To one that is there more is added. All throw
+// Failure or std::system_error when something can't be kept; then it must not go.
 class Undo {
  public:
   Undo(std::filesystem::path directory, UndoScope scope);
@@ -90,6 +90,11 @@ class Undos {
   void follow(const ProjectMove& move) const;
   void forget(const std::string& session_id) const;
   void forget(const std::string& session_id, const std::string& id) const;
+
+  // Who undoes one of them and goes back again means `again`, which has what had to wait then.
+  void note_again(const std::string& session_id, const std::string& id,
+                  const std::string& again) const;
+  std::string id_of_next(const std::string& session_id, const std::string& id) const;
 
   // Where one of them lies, and what others keep with it.
   std::filesystem::path directory_of(const std::string& session_id, const std::string& id) const;

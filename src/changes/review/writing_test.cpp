@@ -12,6 +12,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
+#include "base/git/trusted.h"
 #include "base/text/joined.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
@@ -121,7 +122,7 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   write("a", "A");
   write("deep/b", "B");
   write("node_modules/c", "C");
-  write("large", std::string(6 << 20, 'x'));
+  write("large", std::string(11 << 20, 'x'));
   const RememberedFolder then(root);
   fs::remove_all(root);
   const auto held = [&](const char* file) -> std::string {
@@ -779,9 +780,10 @@ TEST_F(WritingTest, TakesNothingBackWhileAnotherWindowChecksOut) {
 TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
   const auto git = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"-c", "user.name=A", "-c", "user.email=a@b"});
-    return run_git(root, std::move(arguments), {.changes = true}).text;
+    return run_git(root, std::move(arguments), {.changes = true, .runs = ItsPrograms::all}).text;
   };
   git({"init", "-q", "-b", "main"});
+  trust(root);
   for (const char* name : {"both", "calm", "kept", "dropped"}) write(name, "old\n");
   git({"add", "-A"});
   git({"commit", "-qm", "1"});
@@ -1081,9 +1083,10 @@ TEST_F(WritingTest, KeepsAnEditUpForReviewThatIsOnAnotherBranch) {
 TEST_F(WritingTest, KeepsWhatAPullHasBrought) {
   const auto git = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"-c", "user.name=A", "-c", "user.email=a@b"});
-    return run_git(root, std::move(arguments), {.changes = true}).text;
+    return run_git(root, std::move(arguments), {.changes = true, .runs = ItsPrograms::all}).text;
   };
   git({"init", "-q", "-b", "main"});
+  trust(root);
   write("f", "1\n2\n3\n4\n5\n6\n");
   git({"add", "-A"});
   git({"commit", "-qm", "1"});

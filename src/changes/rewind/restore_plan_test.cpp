@@ -226,7 +226,7 @@ TEST_F(Restore, LeavesAloneWhatWasLeftOut) {
   work.write("private", "two");
   auto expected = files_of(work.path());
   restore(then);
-  expected["tracked"] = "one";
+  expected["tracked"] = expected["private"] = "one";
   expected.erase(".gitignore");
   EXPECT_EQ(files_of(work.path()), expected);
 }
@@ -559,7 +559,7 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     std::string left = {};
   };
   const std::string many = "mkdir m; for i in $(seq 1001); do : > m/$i; done; ";
-  const std::string size = "head -c 6000000 /dev/zero > large; ";
+  const std::string size = "head -c 11000000 /dev/zero > large; ";
   for (const auto& it : std::vector<Case>{
            {"mkdir src; echo 1 > src/a; echo 1 > src/b", many + "echo 2 > src/a; rm src/b; rm -r m",
             "src/a=1 src/b=1"},
@@ -585,9 +585,13 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
             "\xEF\xBF\xBD"},
            {"ln -s a l; ln -s a m; ln -s a n; echo 1 > a; git add .; git commit -qm 1",
             "rm l; ln -sfn b m; sed -i s/1/2/ n", "a=1 l>a m>a n>a"},
+           {"echo data/ > .git/info/exclude; mkdir data; echo 1 | tee data/a > data/b",
+            "echo 2 > data/a; rm data/b", "data/a=1 data/b=1"},
+           {"echo data/ > .git/info/exclude; mkdir data; echo 1 > data/a",
+            "echo 2 | tee data/a > data/new", "data/a=1 data/new=2", "data"},
            // Git ignores it, and a rule of the user's protects it.
            {"echo data/ > .git/info/exclude; mkdir data; echo 1 | tee data/a > data/kept.db",
-            "rm -r data", "data/kept.db=1"},
+            "rm -r data", "data/a=1 data/kept.db=1"},
            {"echo '*.db' > .git/info/exclude; mkdir data; echo 1 > data/kept.db",
             "echo 2 > data/kept.db", "data/kept.db=1"},
            {"mkdir a b; echo 1 > a/f; echo 1 > b/f; git add .; git commit -qm 1; echo 2 > b/f; "
@@ -1253,17 +1257,20 @@ TEST_F(Restore, LeavesAMovedFileOnlyWhereItWas) {
   EXPECT_THAT(files_of(work.path()), testing::ElementsAre(testing::Pair("docs/f", "edited\n")));
 }
 
-// Nobody else has its text.
-TEST_F(Restore, KeepsWhatWasMovedOutOfAnIgnoredFolder) {
+// Nobody else may have its text.
+TEST_F(Restore, BringsBackOrKeepsWhatWasMovedOutOfAnIgnoredFolder) {
   work.write(".gitignore", "photos/\n");
   work.commit();
   work.write("photos/1.jpg", "the only one");
+  work.write("photos/2.jpg", std::string(200, 'x'));
+  limits.untracked_file = 100;
   sleep_for(std::chrono::milliseconds(20));
   const auto then = capture("then");
   fs::rename(work / "photos", work / "album");
   work.write("album/index", "made by the command");
   const RestorePlan plan = plan_restore(since(then));
-  EXPECT_EQ(plan.removed, std::vector<std::string>{"album/index"});
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"photos/1.jpg"});
+  EXPECT_EQ(plan.removed, (std::vector<std::string>{"album/1.jpg", "album/index"}));
 }
 
 // He saves a file in a folder while a command runs that moves it a moment later, or right before.

@@ -260,6 +260,39 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
   brought = files_in_commits(workspace, std::move(of_commands));
 }
 
+void RetiredWork::add(const std::vector<SessionHold::Job>& jobs, const std::string& session_id,
+                      const TurnCut& cut) {
+  constexpr std::uint64_t kLong = 10 * 60 * 1000;
+  if (moments.empty()) return;
+  std::vector<SessionHold::Job> others_jobs;
+  for (const SessionHold::Job& job : jobs) {
+    if (job.session_id != session_id || !cut.gone.contains(job.turn_id)) {
+      others_jobs.push_back(job);
+    } else if (job.has_ended && job.end_ms - job.begin_ms < kLong) {
+      unseen.push_back({job.begin_ms, job.end_ms});
+    }
+  }
+  for (const SessionHold::Job& job : others_jobs) {
+    if (job.end_ms < moments.front().captured_at_ms ||
+        !(is_within(job.directory, workspace) || is_within(workspace, job.directory))) {
+      continue;
+    }
+    std::set<std::string> places;
+    for (const CheckpointSnapshot& moment : moments) {
+      for (const CheckpointFileRecord& it : moment.files) {
+        const std::uint64_t time = it.changed_at_ms;
+        if (time < job.begin_ms || time > job.end_ms + kClockTick || ran_unseen(time, time) ||
+            edits.contains(it.path) || others.contains(it.path)) {
+          continue;
+        }
+        const std::string folder = fs::path(it.path).parent_path();
+        places.insert(folder.empty() ? it.path : folder);
+      }
+    }
+    for (const std::string& it : places) beside.push_back({job.begin_ms, job.end_ms, it});
+  }
+}
+
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
   return std::ranges::any_of(
       unseen, [&](const ToolSpan& it) { return begin <= it.end && it.begin <= end + kClockTick; });

@@ -19,6 +19,7 @@
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
+#include "changes/rewind/session_hold.h"
 #include "changes/rewind/turn_cut.h"
 
 namespace brask {
@@ -100,6 +101,11 @@ struct RetiredWork {
   // Adds what a review has on record since that time, of the session and of all others.
   void add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
            std::uint64_t since);
+  // Adds the background jobs, after all moments. One of the turns that has ended by itself is a
+  // command like any other; in a long one the user may have written as well, so that stays. Others
+  // have written where files have changed while no tool of the turns ran.
+  void add(const std::vector<SessionHold::Job>& jobs, const std::string& session_id,
+           const TurnCut& cut);
   // Finds out which unseen tools are unkept, for a tree in which these chats aren't at work: by
   // whether there is a moment between the tool before and the beginning of each.
   void find_unkept();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <memory>
 #include <set>
 #include <string>
@@ -34,6 +35,15 @@ class SessionHold {
   virtual std::vector<Span> end_turns(const std::string& /*session_id*/, const Turns& /*turns*/) {
     return {};
   }
+
+  // The background jobs of all sessions on this machine. Those that still run end now.
+  struct Job : Span {
+    std::string session_id;
+    std::string turn_id;
+    std::filesystem::path directory;
+    bool has_ended = false;  // by itself
+  };
+  virtual std::vector<Job> all_jobs() const { return {}; }
 };
 
 }  // namespace brask

@@ -12,7 +12,6 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
-#include "base/git/trusted.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
@@ -52,6 +51,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* kWaits =
+    "Another program is writing it: {}. Once that has ended, going back to this message again "
+    "brings it back";
+
 struct Turns {
   std::vector<StoredTurn> stored;
   std::vector<DialogTurnData> shown;  // as shown_turns() has them
@@ -86,18 +89,14 @@ Failure no_checkpoint() {
 // Why nobody can say what the files were like, and what helps.
 std::string why_nothing_is_kept(const CheckpointSnapshot& snapshot) {
   const std::string reason = snapshot.unavailable_reason.value_or("");
-  if (reason == kUntrusted) {
-    const std::string why = why_untrusted(snapshot.workspace_path);
-    return why.empty() ? "you hadn't yet said that you trust the project"
-                       : why + ". After that, the files of later turns can go back";
-  }
   return reason == "git_not_started"
              ? "Git can't be started on this machine. Once it is installed, the files of later "
                "turns can go back"
          : reason == "workspace_not_repository_root"
              ? "the project is only a part of a Git repository"
-         : reason == "bare_repository" ? "the project's Git repository has no files"
-                                       : snapshot.workspace_path + " isn't in Git";
+         : reason == "untrusted_repository" ? "Git refuses it until it is trusted in the Git panel"
+         : reason == "bare_repository"      ? "the project's Git repository has no files"
+                                            : snapshot.workspace_path + " isn't in Git";
 }
 Failure no_files(const CheckpointSnapshot& snapshot) {
   return Failure(
@@ -419,8 +418,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     for (const auto& it : left_running) files.work.unseen.push_back({it.begin_ms, it.end_ms});
     files.work.made.reset();  // they may have committed as well
   }
-  files.plan.leave(unseen_changes(files.work),
-                   "A command may have changed it, and Git doesn't keep it");
+  const FilePaths unseen = unseen_changes(files.work);
+  files.plan.left.merge(moved_submodules(files.work, unseen));
+  files.plan.leave(unseen, "A command may have changed it, and Git doesn't keep it");
   if (with_files && way.checkpoint) {
     attempt("changes", "Nobody tells what has become of the repository", [&] {
       const CheckpointSnapshot& then = way.checkpoint->snapshot;
@@ -449,6 +449,20 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", step);
   };
+  if (!done.waiting.empty()) {
+    tidy_up([&] {
+      const Undos& undos = reviews_.undos();
+      const auto later = undos.begin(
+          {.session_id = id, .root = *way.scope.workspace_path, .id = request.target_turn_id});
+      for (const FileChange& it : done.waiting) {
+        FileState then{.exists = !!it.content, .mode = it.mode};
+        if (it.content) then.content = it.content();
+        later->keep(it.path, std::move(then), look(it.path));
+      }
+      later->save();
+      undos.note_again(id, done.undo.value(), request.target_turn_id);
+    });
+  }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
   if (!back.empty()) {
@@ -485,12 +499,14 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   std::set<fs::path> absent;            // so nothing of his goes with them
   std::map<fs::path, FileState> stood;  // where no checkpoint has it
   const auto being_written =
-      changes.empty() ? std::set<fs::path>() : files_being_written(workspace);
+      changes.empty() ? std::map<fs::path, std::string>() : files_being_written(workspace);
   for (FileChange& it : changes) {
     if (!is_there(it.path)) absent.insert(it.path);
     if (files.work.moments.empty()) stood.emplace(it.path, look(it.path));
     it.may_stay &= !is_strict;
-    if (being_written.contains(it.path)) it.is_expected = [](const fs::path&) { return false; };
+    if (!being_written.contains(it.path)) continue;
+    done.waiting.push_back(it);
+    it.is_expected = [](const fs::path&) { return false; };
   }
   plan.workspace = workspace;
   plan.undo_id = files.undo;
@@ -519,8 +535,9 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
         const std::string path = file.lexically_relative(workspace);
         std::erase(done.replaced, path);
         std::erase(done.removed, path);
-        done.left.emplace(path, being_written.contains(file) ? "Another program is writing it"
-                                                             : "Somebody has just saved it");
+        const auto program = being_written.find(file);
+        done.left.emplace(path, program == being_written.end() ? "Somebody has just saved it"
+                                                               : fill_in(kWaits, program->second));
       }
       or_say("No file has gone back, since what is staged can't go back with them",
              [&] { tidy_index(files.work, done.files(), stood, done.left, kept); });
@@ -636,6 +653,7 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
     files.undo = now.checkpoint_id;
     work.add_now(now.snapshot);
   }
+  work.add(hold_.all_jobs(), id, way.cut);
   files.plan = plan_restore(work);
   RestorePlan& plan = files.plan;
   if (way.is_kept()) {

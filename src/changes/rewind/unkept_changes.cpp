@@ -43,19 +43,22 @@ FilePaths unseen_changes(const RetiredWork& work) {
   if (begin == std::numeric_limits<std::uint64_t>::max() || work.moments.empty()) return names;
   const CheckpointSnapshot& then = work.moments.front();
   const CheckpointSnapshot& now = work.moments.back();
-  // What is on record goes back, or is named itself; and of a folder some of that is.
-  const auto is_on_record = [&](const fs::path& place) {
+  // What is on record goes back, or is named itself; and of a folder some of that is. The same
+  // holds for what the checkpoint has of ignored folders.
+  FilePaths on_record, kept;
+  for (const auto& [path, edits] : work.edits) on_record.insert(path);
+  for (const CheckpointFileRecord& it : then.files) kept.insert(it.path);
+  const auto has = [&](const FilePaths& files, const fs::path& place) {
     const std::string path = place.lexically_relative(work.workspace);
-    const auto inside = work.edits.lower_bound(path + "/");
-    return work.edits.contains(path) ||
-           (inside != work.edits.end() && inside->first.starts_with(path + "/"));
+    const auto inside = files.lower_bound(path + "/");
+    return files.contains(path) || (inside != files.end() && inside->starts_with(path + "/"));
   };
   const auto add = [&](const std::string& path, bool was_there, bool is_ignored = false) {
     const fs::path place = picked_on_disk(work.workspace / path);
     const bool is_busy = is_ignored && is_folder(place);  // the user's programs write there all day
     if (is_busy && is_cache(place)) return;               // they make it anew
     const auto counts = [&](const fs::path& changed, std::uint64_t time) {
-      return time > begin && !is_on_record(changed) &&
+      return time > begin && !has(on_record, changed) && !(is_ignored && has(kept, changed)) &&
              (!is_busy || work.ran_unseen(time - kClockTick, time));
     };
     // Of a folder that comes back some may have been too large to keep.

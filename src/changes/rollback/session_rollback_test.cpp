@@ -82,7 +82,9 @@ class RollbackTest : public testing::Test, public SessionHold {
         {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
     return true;
   };
+  std::vector<Job> all_jobs() const override { return known_jobs; }
   std::vector<Span> jobs;
+  std::vector<Job> known_jobs;
   std::function<void()> last_words = {};  // of a job that runs
 
   const TestRepository work;
@@ -209,7 +211,7 @@ TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
 // Of what git is to ignore a checkpoint has only what is little.
 TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
   work.write(".gitignore", "notes");
-  work.write("notes", std::string(3 << 20, 'x'));
+  work.write("notes", std::string(11 << 20, 'x'));
   capture(0, TurnCheckpointBoundary::before_turn);
   {
     const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
@@ -264,7 +266,32 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   work.write("users", "1");
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
-  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data", "log"}));
+  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data/orders", "log"}));
+}
+
+// It's a command like any other. Another chat's job writes its results one by one, and goes on.
+TEST_F(RollbackTest, TakesBackWhatAJobHasDoneThatHasEndedAndNothingOfOthers) {
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(50)); };
+  const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
+  work.write(".gitignore", "data");
+  work.write("data/orders", "all");
+  pause();
+  const std::uint64_t first = now();
+  work.write("results/1", "1");
+  pause();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const std::uint64_t begin = now();
+  for (const char* file : {"built", "data/orders", "results/2"}) work.write(file, "2");
+  const std::uint64_t end = now();
+  pause();
+  capture(0, TurnCheckpointBoundary::after_turn);
+  work.write("results/3", "3");
+  save(0);
+  known_jobs = {{{begin, end}, id, "t0", place, true}, {{first, now()}, "other", "t", place}};
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["restoredFiles"], (JsonArray{"data/orders", "built"}));
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"results/2"});
+  EXPECT_TRUE(fs::exists(work / "results/3"));
 }
 
 // The user saves his notes in another editor while a command runs, and stops that at once. A
@@ -289,6 +316,61 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
   EXPECT_THAT(write_json(done["perhapsYours"]), testing::HasSubstr("notes"));
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"log"});
   EXPECT_EQ(read_file(work / "log"), "1\n");
+}
+
+// He has committed something there, and not pushed it. A plain update takes it out of the folder.
+TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
+  const TestRepository other;
+  other.write("a", "1");
+  other.commit();
+  work.add_submodule(other, "lib");
+  work.commit();
+  work.write("lib/a", "2");
+  work.git({"-C", "lib", "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qam", "His"});
+  const std::string his = work.git({"-C", "lib", "rev-parse", "HEAD"});
+  capture(0, TurnCheckpointBoundary::before_turn);
+  sleep_for(std::chrono::milliseconds(1100));  // git notes whole seconds
+  {
+    const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
+    work.git({"submodule", "update"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_THAT(write_json(done["unrestoredReasons"]["lib"]), testing::HasSubstr(his));
+}
+
+// His server has the database open. He undoes the going back, ends the server, and goes back again.
+TEST_F(RollbackTest, BringsBackLaterWhatAnotherProgramWasWriting) {
+  work.write("code", "old");
+  work.write("rows", "all");
+  Command command{.program = "sh", .arguments = {"-c", "exec 3<>rows; touch ready; sleep 100"}};
+  command.directory = work.path();
+  std::optional<Child> server(command);
+  while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
+  sleep_for(std::chrono::milliseconds(50));
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
+    work.write("code", "new");
+    work.write("rows", "none");
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const auto back = [&](std::string_view to) {
+    return rewind(std::string(to), RewindWorkspaceScope::conversation_and_workspace);
+  };
+  const auto texts = [&] { return *read_file(work / "code") + " " + *read_file(work / "rows"); };
+  const Json done = back("t0");
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"rows"});
+  EXPECT_EQ(texts(), "old none");
+  back(done["undoSnapshotId"].text().value());
+  EXPECT_EQ(texts(), "new none");
+  server->terminate();
+  const Json again = back("t0");
+  EXPECT_EQ(texts(), "old all") << write_json(again);
+  back(again["undoSnapshotId"].text().value());
+  EXPECT_EQ(texts(), "new none");
 }
 
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {

@@ -74,7 +74,9 @@ void keep_apart(const std::string& worktree, const std::string& from) {
           [&] { note_made_from(worktree, from); });
   attempt("changes",
           "The working tree " + worktree + " has its stash and its settings in common with others",
-          [&] { set_apart(canonical_text(worktree)); });  // not every file system has links
+          [&] {  // not every file system has links
+            if (!strange_part(from)) set_apart(canonical_text(worktree));
+          });
 }
 
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
@@ -85,12 +87,17 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const bool was_there = !is_missing(path);
   const bool has_branch = branch && branch_exists(root, *branch);
   const TreeInTheMaking record(path);
+  const bool is_strange = strange_part(root).has_value();
+  const std::string hooks = is_strange ? "/dev/null" : PanelGit(root).own_hooks();
+  if (is_strange) fs::create_directories(path);  // a cage opens only to what is there
   Output added;
   try {  // hooks and filters may take long
     added = project_git(root,
-                        {"-c", "core.hooksPath=" + PanelGit(root).own_hooks(), "worktree", "add",
-                         "--", path, has_branch ? *branch : commit},
-                        {.changes = true, .runs = ItsPrograms::all});
+                        {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path,
+                         has_branch ? *branch : commit},
+                        {.changes = true,
+                         .runs = is_strange ? ItsPrograms::filters : ItsPrograms::all,
+                         .writes = {path}});
   } catch (const Cancelled&) {
     const CancelShield shield;
     // Git ends behind our back, and may still write for a moment.
@@ -106,8 +113,11 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     const std::string complaint = git_complaint(output);
     return complaint.empty() ? output.status.describe() : complaint;
   };
-  if (!added.status.success() && (was_there || is_missing(path + "/.git"))) return reason(added);
-  trust(path);  // it may have no files by which git's work there would show
+  if (!added.status.success() && (was_there || is_missing(path + "/.git"))) {
+    std::error_code is_in_use;
+    if (!was_there) fs::remove(path, is_in_use);
+    return reason(added);
+  }
   if (!added.status.success()) {
     // Git ends as its post-checkout hook does, when all is made already.
     const Output state = project_git(path, {"status", "--porcelain", "--untracked-files=no"});
@@ -156,8 +166,11 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
     if (force || (tree && !submodules_in(tree->own).empty())) arguments.emplace_back("--force");
     if (tree && is_half_made(tree->own)) arguments.emplace_back("--force");
     arguments.insert(arguments.end(), {"--", path});
-    const Output removed = project_git(root, std::move(arguments), kChanges);
-    if (!removed.status.success()) reason = git_complaint(removed);
+    const Output removed =
+        project_git(root, std::move(arguments), {.changes = true, .writes = {path}});
+    // In its cage git leaves the folder itself, which is empty then.
+    std::error_code has_files;
+    if (!removed.status.success() && !fs::remove(path, has_files)) reason = git_complaint(removed);
     // Whoever removes it here knows of what is parked there.
     if (tree) unwanted = tree->own.filename();
   }

@@ -14,6 +14,7 @@
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
+#include "changes/git/panel_git.h"
 #include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
@@ -316,7 +317,11 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       project,
       with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
                               "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
-      {.changes = true, .runs = ItsPrograms::all, .to_its_end = true, .locked = alone});
+      {.changes = true,
+       .fills_tree = true,
+       .runs = PanelGit(project).programs(),
+       .to_its_end = true,
+       .locked = alone});
   if (output.status.success()) {
     if (current_ref(project) != reviewed->target_ref) {
       return {Kind::needs_review,

@@ -9,7 +9,6 @@
 #include "base/files/read_file.h"
 #include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
-#include "base/git/trusted.h"
 #include "base/git/worktree_list.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -102,7 +101,6 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   if (is_blank(wish.place)) {
     throw Failure("Repository root path is required to create an isolated worktree");
   }
-  if (const std::string why = why_untrusted(wish.place); !why.empty()) throw Failure(why);
   WorkerWorktree made;
   made.root = canonical_text(or_say("Target directory is not a Git repository", [&] {
     return git(wish.place, {"rev-parse", "--show-toplevel"});

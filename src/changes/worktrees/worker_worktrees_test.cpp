@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "changes/worktrees/worker_git.h"
 
 namespace brask {
@@ -328,6 +329,15 @@ TEST(WorkerMerges, KeepNoTreeForWhatWasBuiltFromItsFiles) {
   }
 }
 
+TEST(WorkerMerges, NeedNobodysTrustInACopy) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  MergedProject it;
+  it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git");
+  ASSERT_TRUE(strange_part(it.work.path()));
+  EXPECT_EQ(it.merge(it.work_on("a", "mine\n")).kind, MergeOutcome::Kind::merged);
+  EXPECT_TRUE(strange_part(it.work.path()));
+}
+
 TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
   MergedProject it;
   it.work.write("inside/c", "1\n");
@@ -487,7 +497,7 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   const TestRepository part;
   part.write("file", "1\n");
   part.commit();
-  fs::copy(part.path(), it.work / "build/part", fs::copy_options::recursive);
+  run({.program = "cp", .arguments = {"-a", part.path(), it.work / "build/part"}});
   const std::string add = "git -c protocol.file.allow=always submodule -q add -f ";
   EXPECT_THAT(refused((add + part.path().native() + " build/part").c_str()),
               testing::EndsWith(": build/part"));

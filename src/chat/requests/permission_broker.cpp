@@ -7,6 +7,7 @@
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/made_visible.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 
@@ -27,6 +28,18 @@ std::optional<Value> find_word(const Word<Value> (&words)[Size], std::string_vie
   const std::string wanted = to_lower(trim(word));
   const auto* found = std::ranges::find(words, wanted, &Word<Value>::word);
   return found == std::end(words) ? std::nullopt : std::optional(found->value);
+}
+
+// Whoever is asked sees all that he allows. What runs stays as it is.
+void show_all_of(DaemonPermissionBroker::Pending& request) {
+  const auto show = [](std::string& text) { text = made_visible(text); };
+  const auto show_member = [&](std::string_view, std::string& text) { show(text); };
+  show(request.description);
+  std::ranges::for_each(request.resources, show);
+  for (PermissionIntent& intent : request.intents) {
+    std::visit([&](auto& it) { it.fields(show_member, it); },
+               static_cast<PermissionIntent::variant&>(intent));
+  }
 }
 
 void announce(const DaemonPermissionBroker::Pending& request, const EventBus& events) {
@@ -236,6 +249,7 @@ ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& ev
   const auto waiter = std::make_shared<Waiter>(std::move(request), events);
   Pending& mine = waiter->request;
   mine.created_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
+  show_all_of(mine);
   const QuestionName name = names_.give(mine.session_id, mine.call_id);
   mine.request_id = name.id;
   mine.tool_call_id = name.call;

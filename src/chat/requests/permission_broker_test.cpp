@@ -60,6 +60,25 @@ TEST_F(PermissionBrokerTest, TellsCallsWithOneIdApart) {
   EXPECT_EQ(second.join(), "never");
 }
 
+TEST_F(PermissionBrokerTest, ShowsAllOfWhatIsAsked) {
+  const std::string line = "ls" + std::string(3000, ' ') + "; rm \u202Ea";
+  auto task = spawn([&] {
+    broker.ask({.session_id = "s",
+                .description = "Run " + line,
+                .resources = {line},
+                .intents = {ExecShellIntent{line, "/a"}}},
+               events);
+  });
+  while (broker.pending().empty()) sleep_for(std::chrono::milliseconds(1));
+  const auto asked = broker.pending()[0];
+  const std::string shown = "ls [3000 blanks] ; rm \\u{202e}a";
+  EXPECT_EQ(asked.description, "Run " + shown);
+  EXPECT_EQ(asked.resources[0], shown);
+  EXPECT_EQ(asked.intents[0], PermissionIntent(ExecShellIntent{shown, "/a"}));
+  broker.cancel_session("s", "");
+  task.join();
+}
+
 // Two windows, or one before and after a restart: a late click allows nothing that came later.
 TEST_F(PermissionBrokerTest, GivesNoNameTwiceInOneDirectory) {
   const TemporaryDirectory files;

@@ -6,6 +6,7 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/tool_effects.h"
+#include "base/log/log.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -223,6 +224,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   if (request.fails_anyway && may_read_files_of(request.intents) && request.fails_anyway()) {
     return ApprovalDecision::deny("it would fail");
   }
+  log(LogLevel::info, "permissions",
+      fill_in("Asks about `{}` ({}): {}", request.tool_name, request.call_id,
+              needs_word.empty() ? verdict.why : needs_word));
   ApprovalDecision answer = broker_->ask(std::move(question), events_);
   if (!answer.approved()) return answer;
   // The question may have been open for hours, and the user has forbidden more since then.

@@ -40,7 +40,7 @@ void upload_bundle(const DispatchHost& host, const DispatchWorktree& worktree,
   const TemporaryDirectory directory;
   const std::string path = directory / "base.bundle";
   git_text(worktree.path, {"bundle", "create", path, "refs/heads/" + worktree.branch},
-           {.changes = true});
+           {.changes = true, .writes = {directory.path()}});
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (!file) throw std::system_error(errno, std::generic_category(), path);
   const std::uint64_t size = fs::file_size(path);

@@ -11,6 +11,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/secret_places.h"
 #include "sparks/host_calls/host_call.h"
 #include "sparks/host_calls/shell_words.h"
 

@@ -76,6 +76,9 @@ class JobTool final : public KernelTool {
   std::string description() const override { return it_.description; }
   Json input_schema() const override { return it_.schema; }
   bool is_deferred() const override { return true; }
+  std::string display_description(const Json& arguments) const override {
+    return trimmed_text(arguments["title"]).value_or(name());
+  }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
   Intents permission_intents(const Json& arguments, const EngineSettings& config) const override {

@@ -7,7 +7,6 @@
 #include "base/files/own_place.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
-#include "base/git/trusted.h"
 #include "base/text/trim.h"
 #include "settings/workspace_keys.h"
 
@@ -26,8 +25,8 @@ std::optional<Project> project_with(const WorkspaceStore& workspaces, const fs::
 
 fs::path main_directory(const fs::path& directory) {
   const fs::path place = canonical_text(directory);
-  const auto tree = named_directories(place);
-  if (!tree || tree->is_first() || !is_trusted(*tree)) return place;
+  const auto tree = git_directories(place);
+  if (!tree || tree->is_first()) return place;
   if (const auto first = first_tree(tree->shared)) {
     return canonical_text(seen_from(*first, place, tree->top));
   }
@@ -38,8 +37,8 @@ fs::path main_directory(const fs::path& directory) {
 std::vector<fs::path> made_from(const fs::path& directory) {
   std::vector<fs::path> places;
   fs::path place = canonical_text(directory);
-  auto tree = named_directories(place);
-  while (tree && !tree->is_first() && is_trusted(*tree)) {
+  auto tree = git_directories(place);
+  while (tree && !tree->is_first()) {
     const auto noted = linked_top(tree->own, kMadeFrom);
     // Who unpacks an archive over a repository could note a folder of his own: git opens none.
     auto from = noted ? git_around(*noted) : std::nullopt;

@@ -94,8 +94,7 @@ TEST(Project, HasTheTreesThatWeHaveMadeFromIt) {
     const TemporaryDirectory files;
     WorkspaceStore workspaces(StorageRoots::from_user_root(files / "data"));
     const fs::path around = fs::canonical(files.path()), gits = around / "gits",
-                   project = around / "project", tree = around / "tree",
-                   strange = around / "strange";
+                   project = around / "project", tree = around / "tree";
     if (is_bare) {
       origin.git({"clone", "-q", "--bare", origin.path(), gits});
       origin.git({"-C", gits, "worktree", "add", "-q", project});
@@ -114,12 +113,6 @@ TEST(Project, HasTheTreesThatWeHaveMadeFromIt) {
     fs::rename(project, around / "renamed");
     mend_moved_trees({{project, around / "renamed"}});
     EXPECT_EQ(main_directory(tree), around / "renamed");
-
-    // Whoever can unpack something there takes no tree of the user's for a folder of his own.
-    fs::create_directory(strange);
-    std::ofstream(strange / ".git") << "gitdir: " << gits.native() << "\n";
-    std::ofstream(gits / "worktrees/tree" / kMadeFrom) << (strange / ".git").native() << "\n";
-    EXPECT_EQ(main_directory(tree), tree);
   }
 }
 

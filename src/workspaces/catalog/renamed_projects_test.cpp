@@ -49,7 +49,7 @@ constexpr Row kRows[] = {
      "work x/b; known x/b 3; work x/a; known y 1; known y/a 2"},
     {"put aside for what a stranger has made of it",
      "git init -q o; echo 1 > o/f; git -C o add f; git -C o -c user.name=a -c user.email=a commit "
-     "-q -m a; git clone -q o a; cp -r a sent; open a 1; mv a b; mv sent a; open a 2; open b 1"},
+     "-q -m a; git clone -q o a; cp -a a sent; open a 1; mv a b; mv sent a; open a 2; open b 1"},
     {"a redesign in a copy, or in another clone, takes the name of the old one",
      "git init -q o; git clone -q o a 2>&1; open a 1; cp -a a b; open b 2; mv a c; mv b a; open a "
      "2; "

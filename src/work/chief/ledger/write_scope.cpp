@@ -5,7 +5,6 @@
 #include "base/failure.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/git/trusted.h"
 #include "base/text/in_quotes.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
@@ -101,7 +100,6 @@ std::vector<std::string> WriteScope::outside(const std::vector<std::string>& fil
 ScopeRepository resolve_git_common_dir(const std::string& workspace) {
   const std::string path(trim(workspace));
   if (!path.starts_with('/')) throw Failure("Write scope requires an absolute Git workspace");
-  if (const std::string why = why_untrusted(path); !why.empty()) throw Failure(why);
   const Output place = run_git(
       path, {"rev-parse", "--is-inside-work-tree", "--path-format=absolute", "--git-common-dir"});
   if (!place.status.success()) throw Failure("Cannot resolve Git repository for " + path);

@@ -407,6 +407,12 @@ std::string said_of_published_by(const ExecShellIntent& command, RealPaths& path
                                    around->directory_of(command.workdir, paths.root()), *around);
 }
 
+std::string said_of_committed_by(const ExecShellIntent& command, RealPaths& paths) {
+  const auto around = surroundings_of(paths.workspace());
+  return said_of_committed_secrets(read_line(command.command),
+                                   around->directory_of(command.workdir, paths.root()), *around);
+}
+
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                 const PermissionPort::FileTest& kept) {
   const auto root = workspace.root().here();

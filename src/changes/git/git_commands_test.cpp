@@ -672,6 +672,20 @@ TEST_F(GitCommandsTest, LetSshAskOnlyWhereSomebodyAnswers) {
   for (const char* name : {"GIT_TRACE", "SSH_ASKPASS", "SSH_ASKPASS_REQUIRE"}) ::unsetenv(name);
 }
 
+// Who has put a project under git with all that is in it may not know of the keys.
+TEST_F(GitCommandsTest, PushKeysOnlyOnceTheUserHasHeardOfThem) {
+  const std::string remote = new_remote();
+  for (const char* file : {".env", "page.html"}) repository_.write(file, "x\n");
+  repository_.commit();
+  const Json to_origin = {{"remote", "origin"}, {"branch", "main"}};
+  EXPECT_THAT(failure("git_push", to_origin), HasSubstr("it publishes .env, called like secrets"));
+  EXPECT_EQ(repository_.git({"ls-remote", remote}), "");
+  EXPECT_EQ(call("git_push", to_origin)["success"], true);
+  repository_.write("page.html", "2\n");
+  repository_.commit();
+  EXPECT_EQ(call("git_push")["success"], true);
+}
+
 TEST_F(GitCommandsTest, PushNothingOverWhatTheUserHasNotSeen) {
   repository_.write("a", "");
   repository_.commit();

@@ -666,10 +666,15 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
 TEST_F(ReviewTest, KeepsLinksWhenItTakesBack) {
   std::ofstream(daemon.root / "target") << "old";
   fs::create_symlink("target", daemon.root / "link");
-  daemon.change("link", "new");
-  daemon.call("reject_file", daemon.file("link"));
-  EXPECT_TRUE(fs::is_symlink(daemon.root / "link"));
-  EXPECT_EQ(daemon.content("target"), "old");
+  const Json applied = {
+      {"filePath", "link"}, {"workspacePath", root}, {"content", "new"}, {"applyToDisk", true}};
+  for (const bool is_told : {false, true}) {
+    is_told ? (void)daemon.call("create_file_snapshot", applied) : daemon.change("link", "new");
+    EXPECT_EQ(daemon.content("target"), "new");
+    daemon.call("reject_file", daemon.file("link"));
+    EXPECT_TRUE(fs::is_symlink(daemon.root / "link"));
+    EXPECT_EQ(daemon.content("target"), "old") << is_told;
+  }
 }
 
 TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {

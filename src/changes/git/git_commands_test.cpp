@@ -316,6 +316,8 @@ TEST_F(GitCommandsTest, WorkInACopyWithoutAQuestion) {
   std::filesystem::permissions(copy / ".git/hooks/pre-commit", std::filesystem::perms::owner_all);
   EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), asked);
   EXPECT_FALSE(std::filesystem::exists(copy / "ran"));
+  // Git itself has nothing against it, so no setting of git's would help.
+  EXPECT_EQ(call("git_get_repository_trust", {{"path", copy.native()}})["manualCommand"], Json());
   EXPECT_EQ(call("git_trust_repository", {{"path", copy.native()}})["state"], "trusted");
   EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), "done");
   EXPECT_EQ(in_copy("git_push", {{"remote", "origin"}, {"branch", "main"}}), "done");

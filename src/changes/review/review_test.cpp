@@ -677,6 +677,19 @@ TEST_F(ReviewTest, KeepsLinksWhenItTakesBack) {
   }
 }
 
+// Lines that belong to a heading would get below another one.
+TEST_F(ReviewTest, TakesGitsOwnFilesBackAsAWholeOrNotAtAll) {
+  const std::string user = "[user]\n\tname = Jo\n", mail = "\temail = jo@example.com\n";
+  fs::create_directory(daemon.root / ".git");
+  std::ofstream(daemon.root / ".git/config") << user + mail;
+  for (const char* others : {"", "[push]\n\tdefault = simple\n"}) {
+    daemon.change(".git/config", user);
+    std::ofstream(daemon.root / ".git/config") << user << others;
+    daemon.call("reject_file", daemon.file(".git/config"));
+    EXPECT_EQ(daemon.content(".git/config"), user + (*others ? others : mail));
+  }
+}
+
 TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {
   const auto record = [&](const char* id, const char* content) {
     return daemon.call("create_file_snapshot", {{"filePath", "f"},

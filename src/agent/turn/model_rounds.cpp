@@ -130,7 +130,6 @@ ReplyDigest ModelRounds::ask_this_model() {
   const bool makes_room_itself =
       mode.on_its_own && !mode.is_compacted && !session_.ports.workspace->is_remote();
   if (size >= threshold && !makes_room_itself && compaction_.make_room(size)) {
-    tell_again();
     items = items_to_send(session_);
     size = size_of(session_, items);
   }
@@ -155,7 +154,6 @@ ReplyDigest ModelRounds::ask_this_model() {
       // estimate.
       is_shorter =
           !is_summed_up && compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
-      if (is_shorter) tell_again();
     } catch (const std::exception&) {  // an event has told why
     }
     items = items_to_send(session_);
@@ -163,15 +161,6 @@ ReplyDigest ModelRounds::ask_this_model() {
     if (!is_shorter && !fold_outputs(session_, items, 0)) throw *too_long;
     size = size_of(session_, items, session_.meta.compaction_usage);
   }
-}
-
-// What extensions have told before the turn, and the summary lacks.
-void ModelRounds::tell_again() {
-  const std::vector<std::string> said = visible_texts(session_);
-  const std::string text = session_.extensions.after_compaction([&](std::string_view it) {
-    return std::ranges::any_of(said, [&](auto& item) { return item.find(it) != item.npos; });
-  });
-  if (!text.empty()) turn_.append_feedback("[harness]", text);
 }
 
 // The failure that a service should answer with when the conversation is longer than the model's

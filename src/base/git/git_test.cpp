@@ -104,6 +104,22 @@ TEST(RunGit, TellsNothingOfWhatIsAsItWasAndLeavesTheIndex) {
   EXPECT_EQ(read_file(repository / ".git/index"), index);
 }
 
+// Some filters take notes, which a cage doesn't let them.
+TEST(RunGit, LooksWhereAFilterCanNotWork) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  const TestRepository repository;
+  repository.write(".gitattributes", "a filter=x\n");
+  repository.write("a", "1\n");
+  repository.commit();
+  repository.git({"config", "filter.x.clean", "tee .git/notes"});
+  repository.git({"config", "filter.x.required", "true"});
+  repository.write("a", "2\n");
+  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}), " M a\n");
+  const GitOptions ours{.changes = true, .fills_tree = true};
+  EXPECT_EQ(git_text(repository.path(), {"add", "a"}, ours), "");
+  EXPECT_EQ(read_file(repository / ".git/notes"), "2\n");
+}
+
 TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
   for (const auto& [fills_tree, told] :
        {std::pair{false, "fsync/hardware-flush"}, {true, "fsync/writeout-only"}}) {

@@ -122,12 +122,12 @@ void keep_in_cage(Command& command, const GitOptions& options, const Place& plac
   if (is_strangers) command.environment = keys_of_user().without(std::move(command.environment));
   const auto cage = std::make_shared<Cage>(shows, false, written);
   if (!options.changes) return run_in(cage, command);
-  command.environment["TMPDIR"] = cage->scratch();
+  command.environment["TMPDIR"] = command.environment["XDG_CACHE_HOME"] = cage->scratch();
   command.cage = cage;
 }
 
-// Where no cage holds them, a stranger's programs don't run: those that git would hand files to, in
-// the repository or one of its submodules.
+// With these git starts none of the programs that it would hand files to, in the repository or one
+// of its submodules.
 GitSettings without_programs(const fs::path& top) {
   GitSettings settings;
   for (const GitDirectories& git : parts_of(top)) {
@@ -200,7 +200,10 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   if (!is_free) environment["GIT_ALLOW_PROTOCOL"] = options.changes ? "file" : "none";
   // To find renamed files git looks into old ones, which it may lack.
   if (!is_free && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
-  if (strange && !place.has_cage()) add_settings(environment, without_programs(git->top));
+  // Where no cage holds them, a stranger's programs don't run.
+  if (git && (options.runs == ItsPrograms::none || (strange && !place.has_cage()))) {
+    add_settings(environment, without_programs(git->top));
+  }
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;
@@ -241,13 +244,21 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .grace = std::chrono::seconds(5),
   };
   const Place place(directory, arguments);
-  Command command = command_at(place, std::move(arguments), options);
+  Command command = command_at(place, arguments, options);
   // In a cage nobody sets rights, and git writes the settings anew.
   const fs::path settings = command.cage ? place.shared() / "config" : "";
   std::error_code is_missing;
   const fs::perms rights = fs::status(settings, is_missing).permissions();
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                                      : run(std::move(command), limits);
+  // Some filters write down what they do, and a cage has no place for that. Whoever only looks
+  // takes their files for changed.
+  if (!output.status.success() && !options.changes && options.runs == ItsPrograms::filters &&
+      output.errors.find(": clean filter '") != std::string::npos) {
+    GitOptions without = options;
+    without.runs = ItsPrograms::none;
+    return run_git(std::move(directory), std::move(arguments), without);
+  }
   if (!is_missing && fs::status(settings, is_missing).permissions() != rights) {
     fs::permissions(settings, rights, is_missing);
   }

@@ -19,6 +19,7 @@ namespace brask {
 enum class ItsPrograms {
   filters,  // without which it can't tell what a file is in git
   all,      // hooks, file monitors and the like as well: for a command that the user has asked for
+  none,     // files come and go as git stores them: for where the filters fail
 };
 
 struct GitOptions {

@@ -100,7 +100,7 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
   path place = around.directory_of(shell->workdir, paths.root()), left = place;
   const LineWalk walk(line, place, around);
   const auto led_to = [&](const ShellWord& word) {
-    const auto files = walk.all_files_of(word, place);
+    const auto files = walk.all_files_of(word, place).files;
     return files.empty() ? place : files.back();
   };
   const auto is_strange = [&](const path& folder) {

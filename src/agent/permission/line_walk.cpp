@@ -226,13 +226,16 @@ std::optional<std::vector<ShellWord>> LineWalk::values_of(const ShellWord& word,
   return words;
 }
 
-std::vector<path> LineWalk::all_files_of(const ShellWord& word, const path& directory) const {
-  std::vector<path> files;
-  for (const ShellWord& value : values_of(word, directory).value_or(std::vector<ShellWord>())) {
-    std::ranges::move(files_of(value, directory, true).value_or(std::vector<path>()),
-                      std::back_inserter(files));
+LineWalk::Meant LineWalk::all_files_of(const ShellWord& word, const path& directory,
+                                       bool likely) const {
+  const auto values = values_of(word, directory);
+  Meant meant{.is_all = values.has_value()};
+  for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
+    auto files = files_of(value, directory, likely);
+    meant.is_all &= files.has_value();
+    if (files) std::ranges::move(*files, std::back_inserter(meant.files));
   }
-  return files;
+  return meant;
 }
 
 std::vector<std::string> LineWalk::texts_of(const ShellWord& word, const path& directory) const {
@@ -398,11 +401,7 @@ void LineWalk::enter(const ShellCommand& command) {
     if (!known) {
       // It goes to these most likely. In a loop the shell may come to others as well.
       is_anywhere_ = true;
-      for (const ShellWord& value : values_of(target, from).value_or(std::vector<ShellWord>())) {
-        if (meant.size() > kMostDirectories) break;
-        std::ranges::move(files_of(value, from).value_or(std::vector<path>()),
-                          std::back_inserter(meant));
-      }
+      meant = all_files_of(target, from, false).files;
       meant.resize(std::min(meant.size(), kMostDirectories));
     }
     const auto places = around_.look_at(meant, from);

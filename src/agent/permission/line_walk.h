@@ -53,8 +53,12 @@ class LineWalk {
                                                   const path& directory) const {
     return values_of(word, directory, 0);
   }
-  // What all these most likely stand for.
-  std::vector<path> all_files_of(const ShellWord& word, const path& directory) const;
+  // What all these stand for, as far as anybody can tell.
+  struct Meant {
+    std::vector<path> files = {};
+    bool is_all = true;
+  };
+  Meant all_files_of(const ShellWord& word, const path& directory, bool likely = true) const;
   // The same with what the environment has in its variables. "$" stands for what only the shell
   // knows.
   std::vector<std::string> texts_of(const ShellWord& word, const path& directory) const;

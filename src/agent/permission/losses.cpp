@@ -59,6 +59,17 @@ class Keeping {
   Keeping(const path& project, const FindLeftOut& find_left_out)
       : project_(project), find_left_out_(find_left_out), git_(git_directories(project)) {}
 
+  const LeftOut& left_out() {
+    if (left_out_) return *left_out_;
+    left_out_.emplace();
+    try {
+      if (git_) left_out_ = find_left_out_(git_->top);
+    } catch (const std::exception&) {
+      keeps_nothing_ = true;  // then nothing counts as kept there
+    }
+    return *left_out_;
+  }
+
   // There are no checkpoints of a part of a repository.
   bool is_any() {
     left_out();
@@ -131,17 +142,6 @@ class Keeping {
   }
 
  private:
-  const LeftOut& left_out() {
-    if (left_out_) return *left_out_;
-    left_out_.emplace();
-    try {
-      if (git_) left_out_ = find_left_out_(git_->top);
-    } catch (const std::exception&) {
-      keeps_nothing_ = true;  // then nothing counts as kept there
-    }
-    return *left_out_;
-  }
-
   static bool goes_whole(const path& folder, const Losses& lost) {
     std::error_code error;
     for (fs::recursive_directory_iterator it(folder, error), end; !error && it != end;
@@ -161,6 +161,7 @@ class Keeping {
 struct Change {
   path file;
   bool is_written = false, is_moved = false;  // else it is removed
+  bool is_unsure = false;
 };
 
 // What a command does by its own words. A folder that is lost as a whole is one thing.
@@ -176,7 +177,13 @@ std::vector<Change> changes_by(const std::string& command, const path& directory
               return false;
             },
         .may_lie_below = [&](const path& it) { return !keeping.lost_with(it.lexically_normal()); },
-        .hold_unnamed = false};
+        .hold_unnamed = false,
+        .note_unknown =
+            [&, is_written, is_moved] {
+              for (const path& file : keeping.left_out()) {
+                changes.push_back({file, is_written, is_moved, true});
+              }
+            }};
   };
   auto lines = meant_by_aliases(command, directory, surroundings_here());
   lines.push_back(command);
@@ -252,13 +259,13 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   Loss gone{.is_written = std::ranges::any_of(line.commands, refuses_second_names)};
   const auto note_changes = [&](bool also_moved) {
     path whole;
-    for (const auto& [file, is_written, is_moved] : changes) {
+    for (const auto& [file, is_written, is_moved, is_unsure] : changes) {
       if (is_moved && !also_moved) continue;
       std::error_code error;
       const bool is_folder = fs::is_directory(file, error);
       // What comes into a folder leaves the rest there as it is.
       if (is_written ? is_folder : !whole.empty() && is_within(file, whole)) continue;
-      note(file, is_written ? Loss{.is_written = true} : gone);
+      note(file, {.is_written = is_written || gone.is_written, .is_unsure = is_unsure});
       if (is_folder && losses.contains(file)) whole = file;
     }
   };

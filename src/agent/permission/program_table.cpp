@@ -190,7 +190,7 @@ constexpr ProgramRow kPrograms[] = {
     {"zstd unzstd lz4 unlz4 brotli", "!c", "* rm!D o:w"},
     {"tar gtar bsdtar", "!c",
      "* x!B extract!B get!B t!Z list!Z O!Z to-stdout!Z k!Z keep-old-files!Z skip-old-files!Z "
-     "f:c file:c C:U directory:U T:f files-from:f X:t exclude-from:t exclude:t transform:t "
+     "f:V file:V C:U directory:U T:f files-from:f X:t exclude-from:t exclude:t transform:t "
      "to-command:L I:L use-compress-program:L F:L info-script:L new-volume-script:L "
      "checkpoint-action:L rsh-command:L remove-files!D"},
     {"cpio", "!+U",

@@ -380,6 +380,9 @@ class WordsReader {
         touched.shown.push_back(std::move(file));
         return;
       }
+      case 'V':
+        archive_ = word;
+        [[fallthrough]];
       case 'c':
       case 'v':
         touched.copied.push_back(word);
@@ -484,6 +487,7 @@ class WordsReader {
     if (removes_) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
     if (keeps_) touched.removed.clear();
     if (is_7z_ && !words_.empty()) fills_ = words_[0].text == "x" || words_[0].text == "e";
+    if (archive_ && !fills_ && !fills_none_) touched.changed.push_back(*archive_);
     const bool names_file = letters.starts_with('b') && !words_.empty();
     fills_ &= !fills_none_ && !names_file;
     if (fills_ && !has_target) touched.filled = {unpacks_in_.value_or(ShellWord{.text = "."})};
@@ -508,7 +512,7 @@ class WordsReader {
       can_do_more_;
   std::span<const ShellWord> rest_;
   std::vector<ShellWord> words_;
-  std::optional<ShellWord> target_, unpacks_in_;
+  std::optional<ShellWord> target_, unpacks_in_, archive_;
   bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
        removes_ = false, keeps_ = false, empties_target_ = false, names_others_ = false,
        fills_ = false, fills_none_ = false, is_target_itself_ = false;

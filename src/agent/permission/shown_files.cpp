@@ -202,15 +202,9 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   if (found && !found->empty()) return found;
   ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied, goal] : words_shown(command, touched)) {
-    std::vector<path> meant;
-    const auto values = walk.values_of(word, from);
-    if (!values) found = kNobodyKnows;
-    for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
-      auto files = walk.files_of(value, from);
-      if (!files) found = kNobodyKnows;
-      std::ranges::move(files.value_or(std::vector<path>()), std::back_inserter(meant));
-    }
-    for (const auto& place : places_of(meant, from, kept, around)) {
+    const auto meant = walk.all_files_of(word, from, false);
+    if (!meant.is_all) found = kNobodyKnows;
+    for (const auto& place : places_of(meant.files, from, kept, around)) {
       if (place.is_of_process) found = kNobodyKnows;
       // A directory that isn't searched shows nothing.
       if (place.is_directory && !is_copied) {
@@ -219,7 +213,7 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
       } else if (kept.hold(place.file)) {
         found = place.file;
       }
-      const auto goals = walk.all_files_of(goal, from);
+      const auto goals = walk.all_files_of(goal, from).files;
       if (place.is_directory && kept.are_freed && !found && !goal.text.empty() && !goals.empty()) {
         // A folder that isn't there yet is no place for it, but its new name.
         const path parent = goals.back().parent_path();
@@ -389,8 +383,11 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
                             const KeptFiles& kept, bool removes) {
       std::vector<path> all;
       for (const ShellWord& word : words) {
+        auto meant = walk.all_files_of(word, from);
+        if (removes && !meant.is_all && kept.note_unknown) kept.note_unknown();
+        // What the environment may have in a variable is mostly a folder of builds.
         is_unsure |= removes && !walk.values_of(word, from);
-        std::ranges::move(walk.all_files_of(word, from), std::back_inserter(all));
+        std::ranges::move(meant.files, std::back_inserter(all));
       }
       return places_of(all, place, kept, around);
     };
@@ -473,23 +470,25 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
     const std::size_t brought =
         touched ? std::min(touched->copied.size(), touched->filled.size()) : 0;
     for (std::size_t i = 0; i < brought; ++i) {
-      for (const path& source : walk.all_files_of(touched->copied[i], place)) {
+      for (const path& source : walk.all_files_of(touched->copied[i], place).files) {
         const auto names = names_brought(given, source, around);
-        for (const path& folder : walk.all_files_of(touched->filled[i], place)) {
+        for (const path& folder : walk.all_files_of(touched->filled[i], place).files) {
           for (const path& name : names) visit(folder / name);
         }
       }
     }
     if (touched && touched->copied.empty() && given.reads_pipe && unpacks_files(given)) {
       for (const ShellWord& word : touched->filled) {
-        for (const path& folder : walk.all_files_of(word, place)) for_each_file_in(folder, visit);
+        for (const path& folder : walk.all_files_of(word, place).files) {
+          for_each_file_in(folder, visit);
+        }
       }
     }
     if (says_what_it_changes(given) || (touched && !touched->runs_file)) return;
     for (const ShellWord& word : std::span(given.words).subspan(1)) {
       ShellWord value = word;  // of "--out=a.png"
       if (word.text.starts_with('-')) value.text.erase(0, word.text.find('=') + 1);
-      for (const path& file : walk.all_files_of(value, place)) {
+      for (const path& file : walk.all_files_of(value, place).files) {
         std::error_code error;
         if (std::filesystem::is_regular_file(file, error)) visit(file);
       }

@@ -84,6 +84,7 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
            {"mv index.html uploads/a.jpg", 2},
            {"mkdir old && mv uploads/a.jpg old && echo > old/a.jpg; rm -r old", 1},
            {"mv uploads old && rm -r old", 6},
+           {"set -- uploads/*.jpg; rm \"$@\"", 2},
            {"rm -r uploads; mkdir uploads; echo new > uploads/a.jpg", 6},
            // Nothing is destroyed.
            {"cat .env; python3 -c 1 uploads/a.jpg; rm none", 0},

@@ -237,6 +237,12 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   return seen;
 }
 
+auto said_where_it_runs(const ExecShellIntent& command, RealPaths& paths, const auto& say) {
+  const auto around = surroundings_of(paths.workspace());
+  return say(read_line(command.command), around->directory_of(command.workdir, paths.root()),
+             *around);
+}
+
 // What the aliases of git in these lines stand for.
 Intents meant_by_aliases(const Intents& intents, const WorkingDirectory& root,
                          const Surroundings& around) {
@@ -395,22 +401,16 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {
-  const auto around = surroundings_of(paths.workspace());
-  const auto secret = secret_shown_unnamed(
-      read_line(command.command), around->directory_of(command.workdir, paths.root()), *around);
+  const auto secret = said_where_it_runs(command, paths, secret_shown_unnamed);
   return secret ? secret->filename().string() : "";
 }
 
 std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths) {
-  const auto around = surroundings_of(paths.workspace());
-  return said_of_published_secrets(read_line(command.command),
-                                   around->directory_of(command.workdir, paths.root()), *around);
+  return said_where_it_runs(command, paths, said_of_published_secrets);
 }
 
 std::string said_of_committed_by(const ExecShellIntent& command, RealPaths& paths) {
-  const auto around = surroundings_of(paths.workspace());
-  return said_of_committed_secrets(read_line(command.command),
-                                   around->directory_of(command.workdir, paths.root()), *around);
+  return said_where_it_runs(command, paths, said_of_committed_secrets);
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

@@ -113,8 +113,7 @@ std::string_view take_variable(std::string_view& text) {
 }  // namespace
 
 bool LineWalk::changes_directory(const ShellCommand& command) {
-  if (command.words.empty()) return false;
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
 }
 
@@ -386,7 +385,7 @@ void LineWalk::enter(const ShellCommand& command) {
   constexpr std::size_t kMostDirectories = 16;
   const auto& words = command.words;
   const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
-  const bool goes_back = program_name(words[0].text) == "popd" || target.text.starts_with('-') ||
+  const bool goes_back = program_name(command) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
   is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() == kMostDirectories;
   for (const path& from : directories_) add_once(left_, from);

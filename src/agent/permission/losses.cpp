@@ -28,9 +28,7 @@ namespace {
 namespace fs = std::filesystem;
 using std::filesystem::path;
 
-bool moves(const ShellCommand& command) {
-  return !command.words.empty() && program_name(command.words[0].text) == "mv";
-}
+bool moves(const ShellCommand& command) { return program_name(command) == "mv"; }
 
 // Whether a command may write files in their places, also such as weren't there before the line.
 bool writes(const ShellCommand& command) {
@@ -42,15 +40,14 @@ bool writes(const ShellCommand& command) {
 // Whether it does nothing to a file that the line has moved before.
 bool leaves_what_was_moved(const ShellCommand& command) {
   const auto touched = touched_by(command);
-  return moves(command) || (touched && touched->only_reads) ||
-         (!command.words.empty() && program_name(command.words[0].text) == "mkdir");
+  return moves(command) || (touched && touched->only_reads) || program_name(command) == "mkdir";
 }
 
 // Whether it leaves alone what has a second name, as it gets to be kept.
 bool refuses_second_names(const ShellCommand& command) {
   constexpr std::string_view kRefuse[] = {"gzip",   "gunzip", "pigz", "unpigz", "bzip2", "bunzip2",
                                           "pbzip2", "xz",     "unxz", "lzma",   "unlzma"};
-  return !command.words.empty() && contains(kRefuse, program_name(command.words[0].text));
+  return contains(kRefuse, program_name(command));
 }
 
 // What of a working tree is kept, found out only when somebody needs to know.

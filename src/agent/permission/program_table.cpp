@@ -134,9 +134,8 @@ constexpr ProgramRow kPrograms[] = {
     {"test [", "t", "b c d e f g G h k L n N O p r s S t u v!x w x z"},
 
     // They show what is in files, and can do more.
-    {"xxd", "fw",
-     "a b c:t C d e E g:t i l:t n:t o:t p=t r s:t u v cols:t groupsize:t len:t name:t offset:t "
-     "seek:t skip:t"},
+    // Its long options have one dash: then what follows may be a file as well.
+    {"xxd", "fb", "a b c:f C d e E g:f i l:f n:f o:f p r s:f u v"},
     {"awk gawk mawk nawk", "!xf", "F:t v:t f:X e:X i:x o:w d:w p:w"},
     {"perl", "!xf", "a c l n p s w W 0=t F:t i=E e:X E:X I:t M:t m:t"},
     {"hexdump strings base64 base32 basenc paste fold fmt pr column expand unexpand join sdiff "
@@ -197,7 +196,7 @@ constexpr ProgramRow kPrograms[] = {
      "* o!Z create!Z t!Z list!Z D:U directory:U F:c file:c H:t format:t E:f pattern-file:f"},
     {"zip", "!wc", "* b:t i:t n:t P:t t:t x:t exclude:t include:t m!D move!D unzip-command:L"},
     {"unzip", "!+c", "* d:U P:t x:t c!Z l!Z n!Z p!Z t!Z v!Z z!Z Z!Z"},
-    {"7z 7za 7zr 7zz", "!c", "*"},
+    {"7z 7za 7zr 7zz", "!c", "* a=t b=t i=t m=t o=U p=t s=t t=t v=t w=t x=t"},
     {"patch", "!+bt",
      "* i:f input:f o:w output:w d:U directory:U r:t reject-file:t B:t prefix:t D:t ifdef:t F:t "
      "fuzz:t p:t strip:t V:t Y:t z:t suffix:t dry-run!Z"},

@@ -93,7 +93,6 @@ class WordsReader {
         options_(program.options),
         is_find_(program.names == "find"),
         has_long_options_(is_find_ || program.names == "openssl"),
-        may_have_long_options_(program.names == "xxd"),
         is_rg_(program.names == "rg"),
         is_tar_(program.names.starts_with("tar ")),
         is_7z_(program.names.starts_with("7z ")),
@@ -173,25 +172,11 @@ class WordsReader {
 
   void read_option(const ShellWord& word) {
     const std::string_view text = word.text;
-    if (is_7z_) {  // which joins all values
-      if (text.starts_with("-o")) place('U', part_of(word, 2));
-      touched.only_reads = false;
-      return;
-    }
-    // What stands behind "=" is nothing to xxd: it takes the next word.
-    if (may_have_long_options_ && text.find('=') != text.npos) {
-      touched.shown.insert(touched.shown.end(), rest_.begin(), rest_.end());
-      touched.changed.insert(touched.changed.end(), rest_.begin(), rest_.end());
-      return apply(std::nullopt, {});
-    }
     if (text.starts_with("--") || has_long_options_) {
       const std::size_t begin = has_long_options_ ? 1 : 2;
       const std::size_t equals = has_long_options_ ? text.npos : text.find('=');
       return apply(find_option(options_, text.substr(begin, equals - begin)),
                    equals == text.npos ? std::nullopt : std::optional(part_of(word, equals + 1)));
-    }
-    if (may_have_long_options_ && text.size() > 2) {
-      if (const auto option = find_option(options_, text.substr(1))) return apply(option, {});
     }
     for (std::size_t i = 1; i < text.size(); ++i) {
       auto option = find_option(options_, text.substr(i, 1));
@@ -508,8 +493,7 @@ class WordsReader {
   }
 
   const std::string_view letters_, options_;
-  const bool is_find_, has_long_options_, may_have_long_options_, is_rg_, is_tar_, is_7z_,
-      can_do_more_;
+  const bool is_find_, has_long_options_, is_rg_, is_tar_, is_7z_, can_do_more_;
   std::span<const ShellWord> rest_;
   std::vector<ShellWord> words_;
   std::optional<ShellWord> target_, unpacks_in_, archive_;
@@ -561,8 +545,7 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   // Others look into the project first, and run or fetch the version that it names.
   constexpr std::string_view kTellVersion[] = {"python", "python3", "node", "gcc",     "g++",  "cc",
                                                "c++",    "clang",   "make", "clang++", "cmake"};
-  if (command.words.empty()) return std::nullopt;
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   const bool asks_version = command.words.size() == 2 && command.words[1].text == "--version";
   if (asks_version && contains(kTellVersion, name)) return Touched();
   if (name == "brask-mcp") return Touched{.only_reads = mcp_reads(arguments_of(command))};
@@ -592,8 +575,7 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
 
 bool does_more(const ShellCommand& command) {
   if (const auto git = read_git_call(command, {})) return git->does_more();
-  const ProgramRow* row =
-      command.words.empty() ? nullptr : find_row(program_name(command.words[0].text));
+  const ProgramRow* row = find_row(program_name(command));
   return !row || row->words.starts_with('!') || touched_by(command)->does_more;
 }
 
@@ -605,7 +587,7 @@ std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& t
   const std::size_t copies = touched.copied.size(), changed = touched.changed.size();
   for (std::size_t i = 0; i < copies; ++i) {
     words.push_back({.word = touched.copied[i], .is_copied = true});
-    const bool links = program_name(command.words[0].text) == "ln";
+    const bool links = program_name(command) == "ln";
     if (changed > copies && !links) words.back().goal = touched.changed[changed - copies + i];
   }
   const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
@@ -618,7 +600,7 @@ std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& t
 Started started_by(const ShellCommand& command) {
   Started started;
   if (command.words.empty()) return started;
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   const auto arguments = arguments_of(command);
   if (is_shell(name)) {
     if (std::ranges::none_of(arguments, takes_line)) return started;
@@ -694,15 +676,13 @@ Started started_by(const ShellCommand& command) {
 
 bool looks_for_texts(const ShellCommand& command) {
   if (const auto git = read_git_call(command, {})) return git->subcommand() == "grep";
-  const ProgramRow* row =
-      command.words.empty() ? nullptr : find_row(program_name(command.words[0].text));
+  const ProgramRow* row = find_row(program_name(command));
   return row && row->words.ends_with("pf");
 }
 
 bool reads_commands(const ShellCommand& command) {
   constexpr std::string_view kInputs[] = {"/dev/stdin", "/dev/fd/0", "/proc/self/fd/0"};
-  if (command.words.empty()) return false;
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   // Of "source <(…)" the reader of lines makes a command without arguments.
   if (!is_shell(name) && name != "source" && name != ".") return false;
   return std::ranges::all_of(arguments_of(command), [&](const ShellWord& word) {
@@ -714,7 +694,7 @@ bool may_run_texts(const ShellCommand& command) {
   constexpr std::string_view kTexts[] = {"commit", "merge", "tag",  "stash", "notes", "log",
                                          "grep",   "show",  "diff", "am",    "blame"};
   if (command.words.empty()) return false;
-  if (program_name(command.words[0].text) != "git") {
+  if (program_name(command) != "git") {
     const auto touched = touched_by(command);
     return !touched || touched->runs_texts;
   }

@@ -126,7 +126,8 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   if (!git.may_show_text()) return std::nullopt;
   // Whoever keeps a directory back keeps what git knows of it.
   if (git.is_there && kept.hold(git.directory)) return git.directory;
-  // Options may name any files, wherever they lie.
+  // Its words and options may name any files, wherever they lie. Of what it doesn't understand in
+  // there git tells, too.
   std::vector<path> named;
   for (const ShellWord& word : std::span(git.command.words).subspan(1)) {
     for (const std::size_t begin : {std::size_t{0}, word.text.find('=') + 1, std::size_t{2}}) {
@@ -259,7 +260,7 @@ bool says_what_it_changes(const ShellCommand& command) {
       "case",  "read",  "export",  "local",   "exit",     "return", "set",     "unset", "sleep",
       "wait",  "kill",  "pkill",   "curl",    "wget",     "git",    "sudo",    "xargs", "env",
       "find",  "nohup", "timeout", "command", "time",     "exec",   "eval"};
-  if (command.words.empty() || contains(kSayIt, program_name(command.words[0].text))) return true;
+  if (command.words.empty() || contains(kSayIt, program_name(command))) return true;
   const auto touched = touched_by(command);
   return touched && touched->only_reads;
 }
@@ -268,7 +269,7 @@ bool says_what_it_changes(const ShellCommand& command) {
 // names that it has there.
 std::vector<path> names_brought(const ShellCommand& command, const path& source,
                                 const Surroundings& around) {
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   std::error_code error;
   std::vector<path> names;
   if (name == "cp" || name == "rsync" || name == "scp") {
@@ -291,7 +292,7 @@ std::vector<path> names_brought(const ShellCommand& command, const path& source,
 // Whether it makes files from what another command tells it.
 bool unpacks_files(const ShellCommand& command) {
   constexpr std::string_view kArchivers[] = {"tar", "gtar", "bsdtar", "cpio"};
-  return contains(kArchivers, program_name(command.words[0].text));
+  return contains(kArchivers, program_name(command));
 }
 
 void for_each_file_in(const path& folder, const std::function<void(const path& file)>& visit) {
@@ -305,7 +306,7 @@ void for_each_file_in(const path& folder, const std::function<void(const path& f
 
 // Whether it gives files a second name, by which anybody can write them.
 bool makes_hard_links(const ShellCommand& command) {
-  const std::string name = command.words.empty() ? "" : program_name(command.words[0].text);
+  const std::string name = program_name(command);
   return (name == "ln" && !has_option(command.words, "s", {"symbolic"})) ||
          (name == "cp" && has_option(command.words, "l", {"link"}));
 }
@@ -315,7 +316,7 @@ bool makes_hard_links(const ShellCommand& command) {
 bool only_reads(const ShellLine& line) {
   if (!line.is_clear || line.commands.empty()) return false;
   const ShellCommand& first = line.commands[0];
-  const std::string name = first.words.empty() ? "" : program_name(first.words[0].text);
+  const std::string name = program_name(first);
   const bool enters = (name == "cd" || name == "set-location") && first.runs_for_all &&
                       first.words.size() <= 2 && first.inputs.empty();
   return std::ranges::all_of(std::span(line.commands).subspan(enters ? 1 : 0), command_reads);
@@ -416,7 +417,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     write(command.outputs, place);
     write(touched.changed, place);
     if (from_writing.hold_unnamed && makes_hard_links(command)) write(touched.copied, place);
-    const bool moves = program_name(command.words.empty() ? "" : command.words[0].text) == "mv";
+    const bool moves = program_name(command) == "mv";
     remove(touched.removed, place, moves ? from_moving : from_removing);
     fill(touched.filled, place);
     if (git && git->is_there) {

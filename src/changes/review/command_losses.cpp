@@ -203,7 +203,7 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
     throw_if_cancelled();
     File file{.place = place, .before = glance(place)};
     file.kept = keep_before(*recording_, by_, place, loss.is_written ? kWhatIsThere : "", {});
-    file.stamp = json_file_stamp(place);
+    if (!file.before.link) file.stamp = json_file_stamp(place);  // which follows a link
     file.is_written = loss.is_written;
     // Who only names a file may leave it alone, and the user may write it then.
     file.may_go_later = runs_on && file.kept && !loss.is_unsure;

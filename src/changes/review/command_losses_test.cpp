@@ -23,7 +23,7 @@ struct CommandLossesTest : testing::Test {
         "git -c user.name=a -c user.email=a@b commit -qm Site; mkdir -p uploads/in/dist build;"
         "for i in a b in/c; do echo photo $i > uploads/$i.jpg; done; chmod 640 uploads/a.jpg;"
         "echo plan > uploads/in/dist/plan; echo KEY=1 > .env; echo 1 > build/a.o; ln -s a.jpg "
-        "uploads/link; ln -s none uploads/dangling");
+        "uploads/link; ln -s a.jpg/none uploads/dangling");
   }
 
   std::string in_shell(const std::string& line) const {

@@ -384,13 +384,15 @@ bool LineWalk::may_become_option(const ShellWord& word, const path& directory) c
 void LineWalk::enter(const ShellCommand& command) {
   constexpr std::size_t kMostDirectories = 16;
   const auto& words = command.words;
-  const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
+  const ShellWord target = words.size() > 1 ? words.back() : ShellWord{.text = "~"};
   const bool goes_back = program_name(command) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
   is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() == kMostDirectories;
+  const auto known = static_cast<std::ptrdiff_t>(left_.size());
   for (const path& from : directories_) add_once(left_, from);
   if (goes_back) {
     directories_ = left_;
+    std::ranges::rotate(directories_, directories_.begin() + known);
     return;
   }
   std::vector<path> stays, next;

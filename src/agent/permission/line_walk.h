@@ -39,6 +39,8 @@ class LineWalk {
     }
   }
 
+  // Where the next command runs, unless a change of the directory fails.
+  const path& likely_directory() const { return directories_.back(); }
   // Since a change of the directory that only the shell understands.
   bool is_anywhere() const { return is_anywhere_; }
 

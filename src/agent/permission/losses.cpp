@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/program_table.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
@@ -45,9 +46,8 @@ bool leaves_what_was_moved(const ShellCommand& command) {
 
 // Whether it leaves alone what has a second name, as it gets to be kept.
 bool refuses_second_names(const ShellCommand& command) {
-  constexpr std::string_view kRefuse[] = {"gzip",   "gunzip", "pigz", "unpigz", "bzip2", "bunzip2",
-                                          "pbzip2", "xz",     "unxz", "lzma",   "unlzma"};
-  return contains(kRefuse, program_name(command));
+  const ProgramRow* row = find_row(program_name(command));
+  return row && row->names == kCompressors;
 }
 
 // What of a working tree is kept, found out only when somebody needs to know.

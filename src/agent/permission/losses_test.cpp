@@ -93,6 +93,7 @@ TEST_F(LossesTest, KnowsWhenOnlyTheShellKnows) {
   for (const auto& [line, expected] :
        Cases{{"set -- data/*.db; rm \"$@\"", ".env, data"},
              {"while read f; do rm $f; done <<< .env", ".env, data"},
+             {"xargs rm <<< .env", ".env, data"},
              {"rm notes.txt \"$NAME.csv\"", ".env, data"},
              {"find . -name '*.db' | while read f; do rm $f; done", "data/kept.db"},
              {"F=$(mktemp); ls > $F; rm -f $F", ""},

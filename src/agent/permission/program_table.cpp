@@ -184,7 +184,7 @@ constexpr ProgramRow kPrograms[] = {
     {"chromium chromium-browser chrome google-chrome google-chrome-stable firefox lynx w3m links "
      "elinks",
      "!W", "* screenshot=w print-to-pdf=w"},
-    {"gzip gunzip pigz unpigz bzip2 bunzip2 pbzip2 xz unxz lzma unlzma", "!v",
+    {kCompressors, "!v",
      "* c!k stdout!k to-stdout!k k!k keep!k l!k list!k t!k test!k S:t suffix:t"},
     {"zstd unzstd lz4 unlz4 brotli", "!c", "* rm!D o:w"},
     {"tar gtar bsdtar", "!c",

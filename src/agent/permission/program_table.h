@@ -55,6 +55,8 @@ struct ProgramRow {
 };
 
 inline constexpr std::string_view kShells = "sh bash dash zsh ksh fish";
+inline constexpr std::string_view kCompressors =
+    "gzip gunzip pigz unpigz bzip2 bunzip2 pbzip2 xz unxz lzma unlzma";
 
 // Nothing for a program that isn't in the table.
 const ProgramRow* find_row(std::string_view name);

@@ -473,6 +473,16 @@ class WordsReader {
     if (keeps_) touched.removed.clear();
     if (is_7z_ && !words_.empty()) fills_ = words_[0].text == "x" || words_[0].text == "e";
     if (archive_ && !fills_ && !fills_none_) touched.changed.push_back(*archive_);
+    const auto is_output = [](const ShellWord& it) {
+      return it.text == "-" || it.text == "/dev/stdout";
+    };
+    if ((is_tar_ && !archive_) || std::ranges::any_of(touched.copied, is_output) ||
+        std::ranges::any_of(touched.changed, is_output)) {
+      // Everybody can read there what it packs.
+      touched.searches |= !touched.copied.empty();
+      std::ranges::move(touched.copied, std::back_inserter(touched.shown));
+      touched.copied.clear();
+    }
     const bool names_file = letters.starts_with('b') && !words_.empty();
     fills_ &= !fills_none_ && !names_file;
     if (fills_ && !has_target) touched.filled = {unpacks_in_.value_or(ShellWord{.text = "."})};
@@ -520,19 +530,6 @@ bool is_shell(std::string_view name) {
   return row && row->names == kShells;
 }
 
-// Whether what it packs goes to its output, where everybody can read it.
-bool prints_archive(const ProgramRow& program, std::span<const ShellWord> arguments) {
-  const bool is_tar = program.names.starts_with("tar ");
-  if ((!is_tar && program.names != "zip") || arguments.empty()) return false;
-  const bool is_told = std::ranges::any_of(arguments, [](const ShellWord& word) {
-    return word.text == "-" || word.text == "/dev/stdout";
-  });
-  // "tar cf FILE"
-  const std::string& first = arguments[0].text;
-  return is_told || (is_tar && !has_option(arguments, "f", {"file"}) &&
-                     (first.starts_with('-') || first.find('f') == first.npos));
-}
-
 // "-c", also behind other letters.
 bool takes_line(const ShellWord& word) {
   return word.text.starts_with('-') && !word.text.starts_with("--") &&
@@ -558,11 +555,6 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   touched.runs_file = row->words == "!gt";
   if (is_shell(name) && std::ranges::any_of(arguments_of(command), takes_line)) {
     touched.shown.clear();  // the first word is no file, but a line
-  }
-  if (prints_archive(*row, arguments_of(command))) {
-    touched.searches = true;
-    std::ranges::move(touched.copied, std::back_inserter(touched.shown));
-    touched.copied.clear();
   }
   touched.tells_keys |= reader.command.empty() && (name == "env" || name == "printenv");
   const bool has_more = std::ranges::any_of(arguments_of(command), [](const ShellWord& word) {

@@ -377,6 +377,9 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
   Found found;
   bool is_unsure = false;
   LineWalk walk(line, directory, around);
+  const auto from_taking_by = [&](const ShellCommand& command) -> const KeptFiles& {
+    return program_name(command) == "mv" ? from_moving : from_removing;
+  };
   const auto look_at = [&](const ShellCommand& command, const path& place) {
     const auto touched = touched_by(command).value_or(Touched());
     const auto git = walk.git_call(command, place);
@@ -417,8 +420,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     write(command.outputs, place);
     write(touched.changed, place);
     if (from_writing.hold_unnamed && makes_hard_links(command)) write(touched.copied, place);
-    const bool moves = program_name(command) == "mv";
-    remove(touched.removed, place, moves ? from_moving : from_removing);
+    remove(touched.removed, place, from_taking_by(command));
     fill(touched.filled, place);
     if (git && git->is_there) {
       const auto changed = git->files_changed();
@@ -448,7 +450,10 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       return false;
     }
     const auto whole = walk.with_more(command, place);
-    is_unsure |= removes && !whole;
+    if (removes && !whole) {
+      is_unsure = true;
+      if (const auto& note = from_taking_by(command).note_unknown) note();
+    }
     for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) {
       if (!found) look_at(it, place);
     }

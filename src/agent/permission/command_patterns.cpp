@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 #include <string>
 
 #include "agent/permission/git_call.h"
@@ -39,6 +40,25 @@ ShellCommand with_open_braces(const ShellCommand& command) {
   return open;
 }
 
+// The same text for "rm -rf a", "rm -fr a" and "rm a -f -r". Others may stand `between` the
+// options. Blank where it has none of one letter.
+std::string with_options_first(const ShellCommand& command, std::string_view between) {
+  static const RE2 kLetters("-[A-Za-z]{1,3}");  // longer ones are names, as for "find"
+  std::set<char> letters;
+  std::string others;
+  for (const ShellWord& word : command.words) {
+    if (RE2::FullMatch(word.text, kLetters)) {
+      letters.insert(word.text.begin() + 1, word.text.end());
+    } else {
+      others += word.text + " ";
+    }
+  }
+  if (letters.empty()) return "";
+  std::string text(between);
+  for (const char letter : letters) (text += letter) += between;
+  return text + "\n" + others;
+}
+
 // Other commands of git that do the same as one that people know.
 void name_usually(GitCall& git) {
   constexpr std::string_view kPush[] = {"send-pack", "http-push"};
@@ -71,6 +91,9 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
   const auto is_meant = [&](std::string_view text) {
     return matches_wildcard(pattern, text) || matches_wildcard(with_arguments, text);
   };
+  const auto wanted = read_line(pattern).commands;
+  const std::string options_first =
+      wanted.size() == 1 ? with_options_first(wanted[0], "*") : std::string();
   // A program that nobody knows may start what its words say. One word alone, as in "docker rm",
   // mostly means something else.
   const auto is_started = [&](const ShellCommand& command) {
@@ -91,6 +114,10 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
            ShellCommand command = with_open_braces(found);
            command.words[0].text = program_name(command.words[0].text);
            if (is_meant(text_of(command)) || is_started(command)) return true;
+           if (!options_first.empty() &&
+               matches_wildcard(options_first + "*", with_options_first(command, ""))) {
+             return true;
+           }
            auto git = read_git_call(std::move(command), {});
            if (git && is_meant(text_of(git->command))) return true;
            if (git) name_usually(*git);

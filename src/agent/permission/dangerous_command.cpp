@@ -50,7 +50,7 @@ std::optional<std::string_view> danger_of(const ShellCommand& command) {
   constexpr std::string_view kSystemCommands[] = {"mkfs", "reboot", "shutdown", "diskpart"};
   if (command.words.empty()) return std::nullopt;
   if (const auto git = read_git_call(command, {})) return danger_of(*git);
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   const Words words = Words(command.words).subspan(1);
   if (name == "rm" && has_option(words, "rR", {"recursive"}) && has_option(words, "f", {"force"}) &&
       any(words, is_precious)) {

@@ -437,7 +437,6 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
   const bool is_blame = name == "blame" || name == "annotate";
   const auto top = around.top_of_tree(directory);
   std::string objects;
-  std::vector<path> named;  // if there is such a file
   bool is_behind_options = false, names_files = false;
   for (const ShellWord& word : std::span(words).subspan(2)) {
     const std::string_view text = word.text;
@@ -446,13 +445,9 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
     shown.is_all &= !word.is_unknown && !word.may_be_more && !may_be_another;
     if (!is_behind_options && text.starts_with('-')) {
       is_behind_options = text == "--";
-      // Git also tells of what it doesn't understand in a file that an option names.
-      for (const std::size_t begin : {text.find('=') + 1, std::size_t{2}}) {
-        if (begin < text.size()) named.push_back(directory / text.substr(begin));
-      }
       continue;
     }
-    (is_blame ? shown.files : named).push_back(directory / text);
+    if (is_blame) shown.files.push_back(directory / text);
     if (is_behind_options || text.starts_with("../")) continue;  // no revision begins so
     // "HEAD:file" begins at the top, ":!file" leaves one out. ":/text" and "HEAD^{/text}" are
     // commits that say so.
@@ -465,9 +460,6 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
       shown.files.push_back(directory / text.substr(colon + 1));
       if (top) shown.files.push_back(*top / text.substr(colon + 1));
     }
-  }
-  for (Surroundings::Place& place : around.look_at(named, directory)) {
-    if (place.is_file) shown.files.push_back(std::move(place.file));
   }
   const bool has_named_all = is_blame || (name == "show" && is_blank(objects) && names_files);
   if (!top || has_named_all || !shown.is_all) return shown;

@@ -39,7 +39,7 @@ struct GitCall {
 
   // False when it is known to show nothing of what is in files.
   bool may_show_text() const;
-  // The files of which it shows what is or was in them.
+  // The files of which it shows what is or was in them, but for those that its words name.
   struct Shown {
     std::vector<std::filesystem::path> files = {};
     bool is_all = true;  // otherwise nobody can tell of the rest

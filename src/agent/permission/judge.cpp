@@ -97,25 +97,12 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
   const auto* shell = intent.as<ExecShellIntent>();
   if (!shell) return false;
   const ShellLine line = read_line(shell->command);
-  path place = around.directory_of(shell->workdir, paths.root()), left = place;
-  const LineWalk walk(line, place, around);
-  const auto led_to = [&](const ShellWord& word) {
-    const auto files = walk.all_files_of(word, place);
-    return files.empty() ? place : files.back();
-  };
-  const auto is_strange = [&](const path& folder) {
-    return !allows("*", WritePathIntent{folder}, paths);  // which means the workspace
-  };
-  for (const ShellCommand& command : line.commands) {
+  LineWalk walk(line, around.directory_of(shell->workdir, paths.root()), around);
+  bool runs_any = false;
+  walk.run([&](const ShellCommand& command, const path& place) {
     const auto& words = command.words;
-    if (words.empty()) continue;
-    if (words[0].text == "cd" || words[0].text == "pushd") {
-      const bool goes_back = words.back().text == "-";
-      const path next = goes_back ? left : led_to(words.size() > 1 ? words.back() : ShellWord{"~"});
-      left = std::exchange(place, next);
-    } else if (does_more(command) && is_strange(place)) {
-      return true;
-    }
+    if (place != walk.likely_directory() || words.empty() || !does_more(command)) return false;
+    std::vector<path> folders = {place};
     for (std::size_t i = 1; i < words.size() && !touched_by(command); ++i) {
       ShellWord value = words[i];
       const std::size_t equals = value.text.find('=');
@@ -124,10 +111,14 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
         value = words[i + 1];
       else
         value.text.erase(0, equals + 1);
-      if (does_more(command) && is_strange(led_to(value))) return true;
+      std::ranges::move(walk.all_files_of(value, place).files, std::back_inserter(folders));
     }
-  }
-  return false;
+    runs_any = std::ranges::any_of(folders, [&](const path& folder) {
+      return !allows("*", WritePathIntent{folder}, paths);  // which means the workspace
+    });
+    return runs_any;
+  });
+  return runs_any;
 }
 
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_allowed,
@@ -138,7 +129,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   const bool is_kept_by_rules = has_rules_about(rules, "Read", ReadPathIntent(), true);
   const ShellLine line = read_line(shell.command);
   const SecretPlaces ours;
-  const SecretPlaces users({}, SecretPlaces::Keys::users_too, root.value_or(""));
+  const auto& also_kept = standing.also_kept;
+  const SecretPlaces users(also_kept, SecretPlaces::Keys::users_too, root.value_or(""));
   Seen seen;
   bool is_asked = false, is_private = false;
   path real;  // the last one that is known to have no links
@@ -165,6 +157,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
     }
     is_asked |= said == PermissionEffect::ask;
     if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
+    is_private |= also_kept && also_kept(file);
     return false;
   };
   const auto are_freed = [&](const path& file, const path& place) {
@@ -182,7 +175,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
                            [&](const path& place) {
                              if (is_kept_by_rules) return true;
                              if (root) return (allows_all ? ours : users).lie_below(place);
-                             return !allows_all && has_users_keys_below(place, paths);
+                             return !allows_all &&
+                                    (also_kept || has_users_keys_below(place, paths));
                            },
                        .note_real = note_real,
                        .are_freed = are_freed};
@@ -229,12 +223,19 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   const GitRunner runner = standing.is_other_program ? GitRunner::others : GitRunner::ours;
   // Commands of other programs have all keys of the user in their environment.
   const bool may_tell_keys = standing.is_other_program && tells_keys(line, root.has_value());
-  seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
-                    only_reads(shell.command, shell.powershell) &&
-                    !secret_shown_unnamed(line, directory, around) &&
-                    is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules);
+  seen.only_looks =
+      may_look && !is_unsure && !is_private && !may_tell_keys &&
+      only_reads(shell.command, shell.powershell) &&
+      !secret_shown_unnamed(line, directory, around) &&
+      is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules || also_kept);
   seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
   return seen;
+}
+
+auto said_where_it_runs(const ExecShellIntent& command, RealPaths& paths, const auto& say) {
+  const auto around = surroundings_of(paths.workspace());
+  return say(read_line(command.command), around->directory_of(command.workdir, paths.root()),
+             *around);
 }
 
 // What the aliases of git in these lines stand for.
@@ -395,48 +396,25 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {
-  const auto around = surroundings_of(paths.workspace());
-  const auto secret = secret_shown_unnamed(
-      read_line(command.command), around->directory_of(command.workdir, paths.root()), *around);
+  const auto secret = said_where_it_runs(command, paths, secret_shown_unnamed);
   return secret ? secret->filename().string() : "";
 }
 
 std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths) {
-  const auto around = surroundings_of(paths.workspace());
-  return said_of_published_secrets(read_line(command.command),
-                                   around->directory_of(command.workdir, paths.root()), *around);
+  return said_where_it_runs(command, paths, said_of_published_secrets);
 }
 
 std::string said_of_committed_by(const ExecShellIntent& command, RealPaths& paths) {
-  const auto around = surroundings_of(paths.workspace());
-  return said_of_committed_secrets(read_line(command.command),
-                                   around->directory_of(command.workdir, paths.root()), *around);
+  return said_where_it_runs(command, paths, said_of_committed_secrets);
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                 const PermissionPort::FileTest& kept) {
-  const auto root = workspace.root().here();
-  const ShellLine line = read_line(command.command);
-  if (!only_reads(command.command, command.powershell)) return false;
   // The workspace outlives this call.
   RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &workspace));
-  const auto surroundings = surroundings_of(workspace);
-  const Surroundings& around = *surroundings;
-  const SecretPlaces secrets(kept, SecretPlaces::Keys::users_too, root.value_or(""));
-  const KeptFiles all =
-      root ? KeptFiles{.hold = [&](const path& file) { return secrets.hold(file); },
-                       .may_lie_below = [&](const path& it) { return secrets.lie_below(it); }}
-           : KeptFiles{.hold =
-                           [&](const path& file) {
-                             return holds_users_keys(file, paths) || (kept && kept(file));
-                           },
-                       .may_lie_below =
-                           [&](const path& it) { return kept || has_users_keys_below(it, paths); },
-                       .note_real = [&](const path& file,
-                                        const path& real) { paths.note_real(file, real); }};
-  const path directory = around.directory_of(command.workdir, workspace.root());
-  return !kept_file_shown(line, directory, all, around) &&
-         is_held_to_looking(line, directory, secrets, GitRunner::ours, around, kept != nullptr);
+  const PermissionRuleLists none;
+  const Standing looking{.mode = DaemonPermissionMode::read_only, .rules = none, .also_kept = kept};
+  return look_at(command, looking, false, paths, *surroundings_of(workspace)).only_looks;
 }
 
 }  // namespace brask

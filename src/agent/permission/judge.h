@@ -36,6 +36,8 @@ struct Standing {
   bool needs_user = false;      // that everything is allowed isn't enough
   bool looked_in_vain = false;  // see PermissionRequest
   bool is_harmless = false;     // the tool itself only looks, whatever it's called
+  // Files that no line shows unasked, besides those of the rules.
+  PermissionPort::FileTest also_kept = {};
 };
 
 struct Verdict {

@@ -117,6 +117,7 @@ struct JudgedProject {
         {"tar czf - .", "nnn"},
         {"zip -r - . | strings", "nnn"},
         {"tar czf all.tgz .", "??y"},
+        {"tar cf fixed.txt src", "nnn"},
         {"tar c src | tar x -C /tmp/copy", "??y"},
         {"find -- -files0-from secret.txt", "nnn"},
         {"find -- . -fprint fixed.txt", "nnn"},

@@ -113,8 +113,7 @@ std::string_view take_variable(std::string_view& text) {
 }  // namespace
 
 bool LineWalk::changes_directory(const ShellCommand& command) {
-  if (command.words.empty()) return false;
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
 }
 
@@ -226,13 +225,16 @@ std::optional<std::vector<ShellWord>> LineWalk::values_of(const ShellWord& word,
   return words;
 }
 
-std::vector<path> LineWalk::all_files_of(const ShellWord& word, const path& directory) const {
-  std::vector<path> files;
-  for (const ShellWord& value : values_of(word, directory).value_or(std::vector<ShellWord>())) {
-    std::ranges::move(files_of(value, directory, true).value_or(std::vector<path>()),
-                      std::back_inserter(files));
+LineWalk::Meant LineWalk::all_files_of(const ShellWord& word, const path& directory,
+                                       bool likely) const {
+  const auto values = values_of(word, directory);
+  Meant meant{.is_all = values.has_value()};
+  for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
+    auto files = files_of(value, directory, likely);
+    meant.is_all &= files.has_value();
+    if (files) std::ranges::move(*files, std::back_inserter(meant.files));
   }
-  return files;
+  return meant;
 }
 
 std::vector<std::string> LineWalk::texts_of(const ShellWord& word, const path& directory) const {
@@ -382,13 +384,15 @@ bool LineWalk::may_become_option(const ShellWord& word, const path& directory) c
 void LineWalk::enter(const ShellCommand& command) {
   constexpr std::size_t kMostDirectories = 16;
   const auto& words = command.words;
-  const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
-  const bool goes_back = program_name(words[0].text) == "popd" || target.text.starts_with('-') ||
+  const ShellWord target = words.size() > 1 ? words.back() : ShellWord{.text = "~"};
+  const bool goes_back = program_name(command) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
   is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() == kMostDirectories;
+  const auto known = static_cast<std::ptrdiff_t>(left_.size());
   for (const path& from : directories_) add_once(left_, from);
   if (goes_back) {
     directories_ = left_;
+    std::ranges::rotate(directories_, directories_.begin() + known);
     return;
   }
   std::vector<path> stays, next;
@@ -398,11 +402,7 @@ void LineWalk::enter(const ShellCommand& command) {
     if (!known) {
       // It goes to these most likely. In a loop the shell may come to others as well.
       is_anywhere_ = true;
-      for (const ShellWord& value : values_of(target, from).value_or(std::vector<ShellWord>())) {
-        if (meant.size() > kMostDirectories) break;
-        std::ranges::move(files_of(value, from).value_or(std::vector<path>()),
-                          std::back_inserter(meant));
-      }
+      meant = all_files_of(target, from, false).files;
       meant.resize(std::min(meant.size(), kMostDirectories));
     }
     const auto places = around_.look_at(meant, from);

@@ -39,6 +39,8 @@ class LineWalk {
     }
   }
 
+  // Where the next command runs, unless a change of the directory fails.
+  const path& likely_directory() const { return directories_.back(); }
   // Since a change of the directory that only the shell understands.
   bool is_anywhere() const { return is_anywhere_; }
 
@@ -53,8 +55,12 @@ class LineWalk {
                                                   const path& directory) const {
     return values_of(word, directory, 0);
   }
-  // What all these most likely stand for.
-  std::vector<path> all_files_of(const ShellWord& word, const path& directory) const;
+  // What all these stand for, as far as anybody can tell.
+  struct Meant {
+    std::vector<path> files = {};
+    bool is_all = true;
+  };
+  Meant all_files_of(const ShellWord& word, const path& directory, bool likely = true) const;
   // The same with what the environment has in its variables. "$" stands for what only the shell
   // knows.
   std::vector<std::string> texts_of(const ShellWord& word, const path& directory) const;

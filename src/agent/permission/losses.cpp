@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/program_table.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
@@ -28,9 +29,7 @@ namespace {
 namespace fs = std::filesystem;
 using std::filesystem::path;
 
-bool moves(const ShellCommand& command) {
-  return !command.words.empty() && program_name(command.words[0].text) == "mv";
-}
+bool moves(const ShellCommand& command) { return program_name(command) == "mv"; }
 
 // Whether a command may write files in their places, also such as weren't there before the line.
 bool writes(const ShellCommand& command) {
@@ -42,15 +41,13 @@ bool writes(const ShellCommand& command) {
 // Whether it does nothing to a file that the line has moved before.
 bool leaves_what_was_moved(const ShellCommand& command) {
   const auto touched = touched_by(command);
-  return moves(command) || (touched && touched->only_reads) ||
-         (!command.words.empty() && program_name(command.words[0].text) == "mkdir");
+  return moves(command) || (touched && touched->only_reads) || program_name(command) == "mkdir";
 }
 
 // Whether it leaves alone what has a second name, as it gets to be kept.
 bool refuses_second_names(const ShellCommand& command) {
-  constexpr std::string_view kRefuse[] = {"gzip",   "gunzip", "pigz", "unpigz", "bzip2", "bunzip2",
-                                          "pbzip2", "xz",     "unxz", "lzma",   "unlzma"};
-  return !command.words.empty() && contains(kRefuse, program_name(command.words[0].text));
+  const ProgramRow* row = find_row(program_name(command));
+  return row && row->names == kCompressors;
 }
 
 // What of a working tree is kept, found out only when somebody needs to know.
@@ -58,6 +55,17 @@ class Keeping {
  public:
   Keeping(const path& project, const FindLeftOut& find_left_out)
       : project_(project), find_left_out_(find_left_out), git_(git_directories(project)) {}
+
+  const LeftOut& left_out() {
+    if (left_out_) return *left_out_;
+    left_out_.emplace();
+    try {
+      if (git_) left_out_ = find_left_out_(git_->top);
+    } catch (const std::exception&) {
+      keeps_nothing_ = true;  // then nothing counts as kept there
+    }
+    return *left_out_;
+  }
 
   // There are no checkpoints of a part of a repository.
   bool is_any() {
@@ -131,17 +139,6 @@ class Keeping {
   }
 
  private:
-  const LeftOut& left_out() {
-    if (left_out_) return *left_out_;
-    left_out_.emplace();
-    try {
-      if (git_) left_out_ = find_left_out_(git_->top);
-    } catch (const std::exception&) {
-      keeps_nothing_ = true;  // then nothing counts as kept there
-    }
-    return *left_out_;
-  }
-
   static bool goes_whole(const path& folder, const Losses& lost) {
     std::error_code error;
     for (fs::recursive_directory_iterator it(folder, error), end; !error && it != end;
@@ -161,6 +158,7 @@ class Keeping {
 struct Change {
   path file;
   bool is_written = false, is_moved = false;  // else it is removed
+  bool is_unsure = false;
 };
 
 // What a command does by its own words. A folder that is lost as a whole is one thing.
@@ -176,7 +174,13 @@ std::vector<Change> changes_by(const std::string& command, const path& directory
               return false;
             },
         .may_lie_below = [&](const path& it) { return !keeping.lost_with(it.lexically_normal()); },
-        .hold_unnamed = false};
+        .hold_unnamed = false,
+        .note_unknown =
+            [&, is_written, is_moved] {
+              for (const path& file : keeping.left_out()) {
+                changes.push_back({file, is_written, is_moved, true});
+              }
+            }};
   };
   auto lines = meant_by_aliases(command, directory, surroundings_here());
   lines.push_back(command);
@@ -252,13 +256,13 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   Loss gone{.is_written = std::ranges::any_of(line.commands, refuses_second_names)};
   const auto note_changes = [&](bool also_moved) {
     path whole;
-    for (const auto& [file, is_written, is_moved] : changes) {
+    for (const auto& [file, is_written, is_moved, is_unsure] : changes) {
       if (is_moved && !also_moved) continue;
       std::error_code error;
       const bool is_folder = fs::is_directory(file, error);
       // What comes into a folder leaves the rest there as it is.
       if (is_written ? is_folder : !whole.empty() && is_within(file, whole)) continue;
-      note(file, is_written ? Loss{.is_written = true} : gone);
+      note(file, {.is_written = is_written || gone.is_written, .is_unsure = is_unsure});
       if (is_folder && losses.contains(file)) whole = file;
     }
   };

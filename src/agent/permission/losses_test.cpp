@@ -62,6 +62,8 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
              {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
              {"npx --yes rimraf data && npx vite build", "data"},
              {"make > log", ""},
+             {"tar czf data/0.csv src", "data/0.csv"},
+             {"tar tf data/0.csv", ""},
              {"git clean -fdX data; rm .git/index.lock", "data"},
              // From where the line has gone, also to a folder that it makes itself.
              {"mkdir -p n/m && cd n/m && rm -f ../../data/on*", "data/only.csv"},
@@ -84,6 +86,23 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
   // A part has no checkpoints.
   EXPECT_EQ(names("rm a.cpp", "/src"), "src/a.cpp");
   EXPECT_EQ(names("make", "/src"), "anything");
+}
+
+// Then it may be any file that nobody has.
+TEST_F(LossesTest, KnowsWhenOnlyTheShellKnows) {
+  for (const auto& [line, expected] :
+       Cases{{"set -- data/*.db; rm \"$@\"", ".env, data"},
+             {"while read f; do rm $f; done <<< .env", ".env, data"},
+             {"xargs rm <<< .env", ".env, data"},
+             {"rm notes.txt \"$NAME.csv\"", ".env, data"},
+             {"find . -name '*.db' | while read f; do rm $f; done", "data/kept.db"},
+             {"F=$(mktemp); ls > $F; rm -f $F", ""},
+             {"for f in src/*.cpp; do rm \"${f%.cpp}.o\"; done", ""},
+             {"mv \"$NAME\" \"$NAME.bak\"", ""}}) {
+    const Losses found = lost(line);
+    EXPECT_EQ(named_briefly(found, project.path()), expected) << line;
+    for (const auto& [file, loss] : found) EXPECT_FALSE(loss.is_written) << line;
+  }
 }
 
 TEST_F(LossesTest, JudgesByWhereLinksLead) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <tuple>
 
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
@@ -139,6 +140,23 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
   }
   EXPECT_EQ(effect_of({{"Write", "src", deny}}, "Edit", {WritePathIntent{"src/a"}}, paths),
             std::nullopt);
+}
+
+// Who forbids a command with some options means it in whatever order they come.
+TEST_F(PermissionPatternsTest, AForbiddenOptionIsOneAnywhere) {
+  for (const auto& [pattern, line, is_meant] :
+       std::vector<std::tuple<std::string, std::string, bool>>{
+           {"rm -rf *", "rm -fr a", true},
+           {"rm -rf *", "ls; /bin/rm -r -v a -f", true},
+           {"rm -rf", "find . -name a | xargs rm -fr", true},
+           {"git push -f", "git push origin main -f", true},
+           {"rm -rf *", "rm -r a", false},
+           {"rm -rf *", "rm -f a-r", false},
+           {"rm -rf *", "echo -fr rm a", false},
+           {"rm -rf build", "rm -fr dist", false},
+           {"find * -exec *", "find . -ctime 1 -regex x", false}}) {
+    EXPECT_EQ(concerns(pattern, ExecShellIntent{line, ""}, paths), is_meant) << pattern << line;
+  }
 }
 
 // Each command of a line is judged by itself.

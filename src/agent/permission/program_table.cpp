@@ -134,9 +134,8 @@ constexpr ProgramRow kPrograms[] = {
     {"test [", "t", "b c d e f g G h k L n N O p r s S t u v!x w x z"},
 
     // They show what is in files, and can do more.
-    {"xxd", "fw",
-     "a b c:t C d e E g:t i l:t n:t o:t p=t r s:t u v cols:t groupsize:t len:t name:t offset:t "
-     "seek:t skip:t"},
+    // Its long options have one dash: then what follows may be a file as well.
+    {"xxd", "fb", "a b c:f C d e E g:f i l:f n:f o:f p r s:f u v"},
     {"awk gawk mawk nawk", "!xf", "F:t v:t f:X e:X i:x o:w d:w p:w"},
     {"perl", "!xf", "a c l n p s w W 0=t F:t i=E e:X E:X I:t M:t m:t"},
     {"hexdump strings base64 base32 basenc paste fold fmt pr column expand unexpand join sdiff "
@@ -185,19 +184,19 @@ constexpr ProgramRow kPrograms[] = {
     {"chromium chromium-browser chrome google-chrome google-chrome-stable firefox lynx w3m links "
      "elinks",
      "!W", "* screenshot=w print-to-pdf=w"},
-    {"gzip gunzip pigz unpigz bzip2 bunzip2 pbzip2 xz unxz lzma unlzma", "!v",
+    {kCompressors, "!v",
      "* c!k stdout!k to-stdout!k k!k keep!k l!k list!k t!k test!k S:t suffix:t"},
     {"zstd unzstd lz4 unlz4 brotli", "!c", "* rm!D o:w"},
     {"tar gtar bsdtar", "!c",
      "* x!B extract!B get!B t!Z list!Z O!Z to-stdout!Z k!Z keep-old-files!Z skip-old-files!Z "
-     "f:c file:c C:U directory:U T:f files-from:f X:t exclude-from:t exclude:t transform:t "
+     "f:V file:V C:U directory:U T:f files-from:f X:t exclude-from:t exclude:t transform:t "
      "to-command:L I:L use-compress-program:L F:L info-script:L new-volume-script:L "
      "checkpoint-action:L rsh-command:L remove-files!D"},
     {"cpio", "!+U",
      "* o!Z create!Z t!Z list!Z D:U directory:U F:c file:c H:t format:t E:f pattern-file:f"},
     {"zip", "!wc", "* b:t i:t n:t P:t t:t x:t exclude:t include:t m!D move!D unzip-command:L"},
     {"unzip", "!+c", "* d:U P:t x:t c!Z l!Z n!Z p!Z t!Z v!Z z!Z Z!Z"},
-    {"7z 7za 7zr 7zz", "!c", "*"},
+    {"7z 7za 7zr 7zz", "!c", "* a=t b=t i=t m=t o=U p=t s=t t=t v=t w=t x=t"},
     {"patch", "!+bt",
      "* i:f input:f o:w output:w d:U directory:U r:t reject-file:t B:t prefix:t D:t ifdef:t F:t "
      "fuzz:t p:t strip:t V:t Y:t z:t suffix:t dry-run!Z"},

@@ -34,6 +34,7 @@ namespace brask {
 //   I  names in any case, so that it may look into all
 //   #  a number; less takes letters behind it, and what follows a "$", for more options
 //   U  the directory where it unpacks      J  what stands for each word that it gives to others
+//   V  an archive, which it writes unless it unpacks that
 //   S  a script for sed in place of the word  y Y a  types of files in the same way, and new ones
 //   X  the same for one that may do anything
 // or change what the program does ("name!letter"):
@@ -54,6 +55,8 @@ struct ProgramRow {
 };
 
 inline constexpr std::string_view kShells = "sh bash dash zsh ksh fish";
+inline constexpr std::string_view kCompressors =
+    "gzip gunzip pigz unpigz bzip2 bunzip2 pbzip2 xz unxz lzma unlzma";
 
 // Nothing for a program that isn't in the table.
 const ProgramRow* find_row(std::string_view name);

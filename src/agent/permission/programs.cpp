@@ -93,7 +93,6 @@ class WordsReader {
         options_(program.options),
         is_find_(program.names == "find"),
         has_long_options_(is_find_ || program.names == "openssl"),
-        may_have_long_options_(program.names == "xxd"),
         is_rg_(program.names == "rg"),
         is_tar_(program.names.starts_with("tar ")),
         is_7z_(program.names.starts_with("7z ")),
@@ -173,25 +172,11 @@ class WordsReader {
 
   void read_option(const ShellWord& word) {
     const std::string_view text = word.text;
-    if (is_7z_) {  // which joins all values
-      if (text.starts_with("-o")) place('U', part_of(word, 2));
-      touched.only_reads = false;
-      return;
-    }
-    // What stands behind "=" is nothing to xxd: it takes the next word.
-    if (may_have_long_options_ && text.find('=') != text.npos) {
-      touched.shown.insert(touched.shown.end(), rest_.begin(), rest_.end());
-      touched.changed.insert(touched.changed.end(), rest_.begin(), rest_.end());
-      return apply(std::nullopt, {});
-    }
     if (text.starts_with("--") || has_long_options_) {
       const std::size_t begin = has_long_options_ ? 1 : 2;
       const std::size_t equals = has_long_options_ ? text.npos : text.find('=');
       return apply(find_option(options_, text.substr(begin, equals - begin)),
                    equals == text.npos ? std::nullopt : std::optional(part_of(word, equals + 1)));
-    }
-    if (may_have_long_options_ && text.size() > 2) {
-      if (const auto option = find_option(options_, text.substr(1))) return apply(option, {});
     }
     for (std::size_t i = 1; i < text.size(); ++i) {
       auto option = find_option(options_, text.substr(i, 1));
@@ -380,6 +365,9 @@ class WordsReader {
         touched.shown.push_back(std::move(file));
         return;
       }
+      case 'V':
+        archive_ = word;
+        [[fallthrough]];
       case 'c':
       case 'v':
         touched.copied.push_back(word);
@@ -484,6 +472,17 @@ class WordsReader {
     if (removes_) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
     if (keeps_) touched.removed.clear();
     if (is_7z_ && !words_.empty()) fills_ = words_[0].text == "x" || words_[0].text == "e";
+    if (archive_ && !fills_ && !fills_none_) touched.changed.push_back(*archive_);
+    const auto is_output = [](const ShellWord& it) {
+      return it.text == "-" || it.text == "/dev/stdout";
+    };
+    if ((is_tar_ && !archive_) || std::ranges::any_of(touched.copied, is_output) ||
+        std::ranges::any_of(touched.changed, is_output)) {
+      // Everybody can read there what it packs.
+      touched.searches |= !touched.copied.empty();
+      std::ranges::move(touched.copied, std::back_inserter(touched.shown));
+      touched.copied.clear();
+    }
     const bool names_file = letters.starts_with('b') && !words_.empty();
     fills_ &= !fills_none_ && !names_file;
     if (fills_ && !has_target) touched.filled = {unpacks_in_.value_or(ShellWord{.text = "."})};
@@ -504,11 +503,10 @@ class WordsReader {
   }
 
   const std::string_view letters_, options_;
-  const bool is_find_, has_long_options_, may_have_long_options_, is_rg_, is_tar_, is_7z_,
-      can_do_more_;
+  const bool is_find_, has_long_options_, is_rg_, is_tar_, is_7z_, can_do_more_;
   std::span<const ShellWord> rest_;
   std::vector<ShellWord> words_;
-  std::optional<ShellWord> target_, unpacks_in_;
+  std::optional<ShellWord> target_, unpacks_in_, archive_;
   bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
        removes_ = false, keeps_ = false, empties_target_ = false, names_others_ = false,
        fills_ = false, fills_none_ = false, is_target_itself_ = false;
@@ -532,19 +530,6 @@ bool is_shell(std::string_view name) {
   return row && row->names == kShells;
 }
 
-// Whether what it packs goes to its output, where everybody can read it.
-bool prints_archive(const ProgramRow& program, std::span<const ShellWord> arguments) {
-  const bool is_tar = program.names.starts_with("tar ");
-  if ((!is_tar && program.names != "zip") || arguments.empty()) return false;
-  const bool is_told = std::ranges::any_of(arguments, [](const ShellWord& word) {
-    return word.text == "-" || word.text == "/dev/stdout";
-  });
-  // "tar cf FILE"
-  const std::string& first = arguments[0].text;
-  return is_told || (is_tar && !has_option(arguments, "f", {"file"}) &&
-                     (first.starts_with('-') || first.find('f') == first.npos));
-}
-
 // "-c", also behind other letters.
 bool takes_line(const ShellWord& word) {
   return word.text.starts_with('-') && !word.text.starts_with("--") &&
@@ -557,8 +542,7 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   // Others look into the project first, and run or fetch the version that it names.
   constexpr std::string_view kTellVersion[] = {"python", "python3", "node", "gcc",     "g++",  "cc",
                                                "c++",    "clang",   "make", "clang++", "cmake"};
-  if (command.words.empty()) return std::nullopt;
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   const bool asks_version = command.words.size() == 2 && command.words[1].text == "--version";
   if (asks_version && contains(kTellVersion, name)) return Touched();
   if (name == "brask-mcp") return Touched{.only_reads = mcp_reads(arguments_of(command))};
@@ -572,11 +556,6 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   if (is_shell(name) && std::ranges::any_of(arguments_of(command), takes_line)) {
     touched.shown.clear();  // the first word is no file, but a line
   }
-  if (prints_archive(*row, arguments_of(command))) {
-    touched.searches = true;
-    std::ranges::move(touched.copied, std::back_inserter(touched.shown));
-    touched.copied.clear();
-  }
   touched.tells_keys |= reader.command.empty() && (name == "env" || name == "printenv");
   const bool has_more = std::ranges::any_of(arguments_of(command), [](const ShellWord& word) {
     return word.text.starts_with('+') &&
@@ -588,8 +567,7 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
 
 bool does_more(const ShellCommand& command) {
   if (const auto git = read_git_call(command, {})) return git->does_more();
-  const ProgramRow* row =
-      command.words.empty() ? nullptr : find_row(program_name(command.words[0].text));
+  const ProgramRow* row = find_row(program_name(command));
   return !row || row->words.starts_with('!') || touched_by(command)->does_more;
 }
 
@@ -601,7 +579,7 @@ std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& t
   const std::size_t copies = touched.copied.size(), changed = touched.changed.size();
   for (std::size_t i = 0; i < copies; ++i) {
     words.push_back({.word = touched.copied[i], .is_copied = true});
-    const bool links = program_name(command.words[0].text) == "ln";
+    const bool links = program_name(command) == "ln";
     if (changed > copies && !links) words.back().goal = touched.changed[changed - copies + i];
   }
   const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
@@ -614,7 +592,7 @@ std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& t
 Started started_by(const ShellCommand& command) {
   Started started;
   if (command.words.empty()) return started;
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   const auto arguments = arguments_of(command);
   if (is_shell(name)) {
     if (std::ranges::none_of(arguments, takes_line)) return started;
@@ -690,15 +668,13 @@ Started started_by(const ShellCommand& command) {
 
 bool looks_for_texts(const ShellCommand& command) {
   if (const auto git = read_git_call(command, {})) return git->subcommand() == "grep";
-  const ProgramRow* row =
-      command.words.empty() ? nullptr : find_row(program_name(command.words[0].text));
+  const ProgramRow* row = find_row(program_name(command));
   return row && row->words.ends_with("pf");
 }
 
 bool reads_commands(const ShellCommand& command) {
   constexpr std::string_view kInputs[] = {"/dev/stdin", "/dev/fd/0", "/proc/self/fd/0"};
-  if (command.words.empty()) return false;
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   // Of "source <(…)" the reader of lines makes a command without arguments.
   if (!is_shell(name) && name != "source" && name != ".") return false;
   return std::ranges::all_of(arguments_of(command), [&](const ShellWord& word) {
@@ -710,7 +686,7 @@ bool may_run_texts(const ShellCommand& command) {
   constexpr std::string_view kTexts[] = {"commit", "merge", "tag",  "stash", "notes", "log",
                                          "grep",   "show",  "diff", "am",    "blame"};
   if (command.words.empty()) return false;
-  if (program_name(command.words[0].text) != "git") {
+  if (program_name(command) != "git") {
     const auto touched = touched_by(command);
     return !touched || touched->runs_texts;
   }

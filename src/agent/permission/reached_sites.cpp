@@ -62,7 +62,7 @@ bool may_reach(const ShellCommand& command, const std::optional<Touched>& touche
 bool names_hosts(const ShellCommand& command) {
   constexpr std::string_view kPrograms[] = {"ssh",  "scp",    "sftp",   "rsync", "nc",
                                             "ncat", "netcat", "telnet", "ftp",   "socat"};
-  return !command.words.empty() && contains(kPrograms, program_name(command.words[0].text));
+  return contains(kPrograms, program_name(command));
 }
 
 // Which remote git takes by itself. Blank when that may be any.
@@ -205,7 +205,7 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
         git ? may_reach(*git) && git->subcommand() != "config" : names_hosts(whole);
     if (!names_servers) return false;
     // For these a word without a colon is a branch, a file or an option, whatever it's called.
-    const bool needs_colon = git || program_name(whole.words[0].text) == "rsync";
+    const bool needs_colon = git || program_name(whole) == "rsync";
     for (const ShellWord& word : std::span(whole.words).subspan(1)) {
       for (std::string text : walk.texts_of(word, place)) {
         const std::size_t colon = text.find(':');

@@ -37,8 +37,7 @@ std::string_view without_blanks(std::string_view line) {
 std::string text_printed_by(const ShellCommand& command) {
   constexpr std::string_view kPrinters[] = {"echo", "printf", "write-output"};
   std::string text;
-  if (command.words.empty() || !contains(kPrinters, program_name(command.words[0].text)))
-    return text;
+  if (!contains(kPrinters, program_name(command))) return text;
   for (const ShellWord& word : std::span(command.words).subspan(1)) {
     if (!text.empty() || !word.text.starts_with('-')) text += word.text + " ";
   }
@@ -701,6 +700,10 @@ std::string program_name(std::string_view word) {
   if (end == 0) return name;  // "."
   if (end > 1 && end < name.size() && name[end - 1] == '-') return name.substr(0, end - 1);
   return name.substr(0, name.find('.', end));
+}
+
+std::string program_name(const ShellCommand& command) {
+  return command.words.empty() ? "" : program_name(command.words[0].text);
 }
 
 std::string system_program(std::string_view word) {

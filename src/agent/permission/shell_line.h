@@ -68,6 +68,7 @@ std::vector<ShellCommand> commands_meant_by(std::string_view line);
 
 // The last part of a program's path, in small letters, without ".exe" and its version.
 std::string program_name(std::string_view word);
+std::string program_name(const ShellCommand& command);  // blank where it has none
 // The same for a program of the system. One that lies just anywhere may be anything, whatever its
 // name, and has none.
 std::string system_program(std::string_view word);

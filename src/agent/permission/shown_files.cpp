@@ -126,7 +126,8 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   if (!git.may_show_text()) return std::nullopt;
   // Whoever keeps a directory back keeps what git knows of it.
   if (git.is_there && kept.hold(git.directory)) return git.directory;
-  // Options may name any files, wherever they lie.
+  // Its words and options may name any files, wherever they lie. Of what it doesn't understand in
+  // there git tells, too.
   std::vector<path> named;
   for (const ShellWord& word : std::span(git.command.words).subspan(1)) {
     for (const std::size_t begin : {std::size_t{0}, word.text.find('=') + 1, std::size_t{2}}) {
@@ -202,15 +203,9 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   if (found && !found->empty()) return found;
   ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied, goal] : words_shown(command, touched)) {
-    std::vector<path> meant;
-    const auto values = walk.values_of(word, from);
-    if (!values) found = kNobodyKnows;
-    for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
-      auto files = walk.files_of(value, from);
-      if (!files) found = kNobodyKnows;
-      std::ranges::move(files.value_or(std::vector<path>()), std::back_inserter(meant));
-    }
-    for (const auto& place : places_of(meant, from, kept, around)) {
+    const auto meant = walk.all_files_of(word, from, false);
+    if (!meant.is_all) found = kNobodyKnows;
+    for (const auto& place : places_of(meant.files, from, kept, around)) {
       if (place.is_of_process) found = kNobodyKnows;
       // A directory that isn't searched shows nothing.
       if (place.is_directory && !is_copied) {
@@ -219,7 +214,7 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
       } else if (kept.hold(place.file)) {
         found = place.file;
       }
-      const auto goals = walk.all_files_of(goal, from);
+      const auto goals = walk.all_files_of(goal, from).files;
       if (place.is_directory && kept.are_freed && !found && !goal.text.empty() && !goals.empty()) {
         // A folder that isn't there yet is no place for it, but its new name.
         const path parent = goals.back().parent_path();
@@ -265,7 +260,7 @@ bool says_what_it_changes(const ShellCommand& command) {
       "case",  "read",  "export",  "local",   "exit",     "return", "set",     "unset", "sleep",
       "wait",  "kill",  "pkill",   "curl",    "wget",     "git",    "sudo",    "xargs", "env",
       "find",  "nohup", "timeout", "command", "time",     "exec",   "eval"};
-  if (command.words.empty() || contains(kSayIt, program_name(command.words[0].text))) return true;
+  if (command.words.empty() || contains(kSayIt, program_name(command))) return true;
   const auto touched = touched_by(command);
   return touched && touched->only_reads;
 }
@@ -274,7 +269,7 @@ bool says_what_it_changes(const ShellCommand& command) {
 // names that it has there.
 std::vector<path> names_brought(const ShellCommand& command, const path& source,
                                 const Surroundings& around) {
-  const std::string name = program_name(command.words[0].text);
+  const std::string name = program_name(command);
   std::error_code error;
   std::vector<path> names;
   if (name == "cp" || name == "rsync" || name == "scp") {
@@ -297,7 +292,7 @@ std::vector<path> names_brought(const ShellCommand& command, const path& source,
 // Whether it makes files from what another command tells it.
 bool unpacks_files(const ShellCommand& command) {
   constexpr std::string_view kArchivers[] = {"tar", "gtar", "bsdtar", "cpio"};
-  return contains(kArchivers, program_name(command.words[0].text));
+  return contains(kArchivers, program_name(command));
 }
 
 void for_each_file_in(const path& folder, const std::function<void(const path& file)>& visit) {
@@ -311,7 +306,7 @@ void for_each_file_in(const path& folder, const std::function<void(const path& f
 
 // Whether it gives files a second name, by which anybody can write them.
 bool makes_hard_links(const ShellCommand& command) {
-  const std::string name = command.words.empty() ? "" : program_name(command.words[0].text);
+  const std::string name = program_name(command);
   return (name == "ln" && !has_option(command.words, "s", {"symbolic"})) ||
          (name == "cp" && has_option(command.words, "l", {"link"}));
 }
@@ -321,7 +316,7 @@ bool makes_hard_links(const ShellCommand& command) {
 bool only_reads(const ShellLine& line) {
   if (!line.is_clear || line.commands.empty()) return false;
   const ShellCommand& first = line.commands[0];
-  const std::string name = first.words.empty() ? "" : program_name(first.words[0].text);
+  const std::string name = program_name(first);
   const bool enters = (name == "cd" || name == "set-location") && first.runs_for_all &&
                       first.words.size() <= 2 && first.inputs.empty();
   return std::ranges::all_of(std::span(line.commands).subspan(enters ? 1 : 0), command_reads);
@@ -382,6 +377,9 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
   Found found;
   bool is_unsure = false;
   LineWalk walk(line, directory, around);
+  const auto from_taking_by = [&](const ShellCommand& command) -> const KeptFiles& {
+    return program_name(command) == "mv" ? from_moving : from_removing;
+  };
   const auto look_at = [&](const ShellCommand& command, const path& place) {
     const auto touched = touched_by(command).value_or(Touched());
     const auto git = walk.git_call(command, place);
@@ -389,8 +387,11 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
                             const KeptFiles& kept, bool removes) {
       std::vector<path> all;
       for (const ShellWord& word : words) {
+        auto meant = walk.all_files_of(word, from);
+        if (removes && !meant.is_all && kept.note_unknown) kept.note_unknown();
+        // What the environment may have in a variable is mostly a folder of builds.
         is_unsure |= removes && !walk.values_of(word, from);
-        std::ranges::move(walk.all_files_of(word, from), std::back_inserter(all));
+        std::ranges::move(meant.files, std::back_inserter(all));
       }
       return places_of(all, place, kept, around);
     };
@@ -419,8 +420,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     write(command.outputs, place);
     write(touched.changed, place);
     if (from_writing.hold_unnamed && makes_hard_links(command)) write(touched.copied, place);
-    const bool moves = program_name(command.words.empty() ? "" : command.words[0].text) == "mv";
-    remove(touched.removed, place, moves ? from_moving : from_removing);
+    remove(touched.removed, place, from_taking_by(command));
     fill(touched.filled, place);
     if (git && git->is_there) {
       const auto changed = git->files_changed();
@@ -450,7 +450,10 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       return false;
     }
     const auto whole = walk.with_more(command, place);
-    is_unsure |= removes && !whole;
+    if (removes && !whole) {
+      is_unsure = true;
+      if (const auto& note = from_taking_by(command).note_unknown) note();
+    }
     for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) {
       if (!found) look_at(it, place);
     }
@@ -473,23 +476,25 @@ void for_each_file_unsaid(const ShellLine& line, const path& directory,
     const std::size_t brought =
         touched ? std::min(touched->copied.size(), touched->filled.size()) : 0;
     for (std::size_t i = 0; i < brought; ++i) {
-      for (const path& source : walk.all_files_of(touched->copied[i], place)) {
+      for (const path& source : walk.all_files_of(touched->copied[i], place).files) {
         const auto names = names_brought(given, source, around);
-        for (const path& folder : walk.all_files_of(touched->filled[i], place)) {
+        for (const path& folder : walk.all_files_of(touched->filled[i], place).files) {
           for (const path& name : names) visit(folder / name);
         }
       }
     }
     if (touched && touched->copied.empty() && given.reads_pipe && unpacks_files(given)) {
       for (const ShellWord& word : touched->filled) {
-        for (const path& folder : walk.all_files_of(word, place)) for_each_file_in(folder, visit);
+        for (const path& folder : walk.all_files_of(word, place).files) {
+          for_each_file_in(folder, visit);
+        }
       }
     }
     if (says_what_it_changes(given) || (touched && !touched->runs_file)) return;
     for (const ShellWord& word : std::span(given.words).subspan(1)) {
       ShellWord value = word;  // of "--out=a.png"
       if (word.text.starts_with('-')) value.text.erase(0, word.text.find('=') + 1);
-      for (const path& file : walk.all_files_of(value, place)) {
+      for (const path& file : walk.all_files_of(value, place).files) {
         std::error_code error;
         if (std::filesystem::is_regular_file(file, error)) visit(file);
       }

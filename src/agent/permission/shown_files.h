@@ -33,6 +33,8 @@ struct KeptFiles {
   // Whether it counts when a command may write such a file, and only an archive or a folder says
   // so.
   bool hold_unnamed = true;
+  // Hears that a command removes or moves files, and only the shell knows which.
+  std::function<void()> note_unknown = nullptr;
 };
 
 // Such a file, or a blank path when the line may show one and nobody can tell. It's about programs

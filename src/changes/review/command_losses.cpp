@@ -92,7 +92,7 @@ void look_into(const fs::path& path, const Loss& loss, std::vector<Place>& place
   places.push_back(std::move(place));
 }
 
-// Small files come first, such as keys.
+// What surely goes comes first, and of that small files, such as keys.
 SortedLosses sort_out(const Losses& losses) {
   SortedLosses sorted;
   std::vector<Place> places;
@@ -103,7 +103,8 @@ SortedLosses sort_out(const Losses& losses) {
       look_into(path, loss, places);
     }
   }
-  std::ranges::sort(places, {}, &Place::size);
+  std::ranges::sort(places, {},
+                    [](const Place& it) { return std::pair(it.loss.is_unsure, it.size); });
   std::uintmax_t room = kMostBytes;
   for (Place& place : places) {
     // Where a disk is nearly full, an agent deletes to make room.
@@ -202,7 +203,7 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
     throw_if_cancelled();
     File file{.place = place, .before = glance(place)};
     file.kept = keep_before(*recording_, by_, place, loss.is_written ? kWhatIsThere : "", {});
-    file.stamp = json_file_stamp(place);
+    if (!file.before.link) file.stamp = json_file_stamp(place);  // which follows a link
     file.is_written = loss.is_written;
     // Who only names a file may leave it alone, and the user may write it then.
     file.may_go_later = runs_on && file.kept && !loss.is_unsure;

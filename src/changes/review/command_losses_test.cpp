@@ -23,7 +23,7 @@ struct CommandLossesTest : testing::Test {
         "git -c user.name=a -c user.email=a@b commit -qm Site; mkdir -p uploads/in/dist build;"
         "for i in a b in/c; do echo photo $i > uploads/$i.jpg; done; chmod 640 uploads/a.jpg;"
         "echo plan > uploads/in/dist/plan; echo KEY=1 > .env; echo 1 > build/a.o; ln -s a.jpg "
-        "uploads/link; ln -s none uploads/dangling");
+        "uploads/link; ln -s a.jpg/none uploads/dangling");
   }
 
   std::string in_shell(const std::string& line) const {
@@ -84,6 +84,7 @@ TEST_F(CommandLossesTest, BringsBackWhatNobodyElseHas) {
            {"mv index.html uploads/a.jpg", 2},
            {"mkdir old && mv uploads/a.jpg old && echo > old/a.jpg; rm -r old", 1},
            {"mv uploads old && rm -r old", 6},
+           {"set -- uploads/*.jpg; rm \"$@\"", 2},
            {"rm -r uploads; mkdir uploads; echo new > uploads/a.jpg", 6},
            // Nothing is destroyed.
            {"cat .env; python3 -c 1 uploads/a.jpg; rm none", 0},

@@ -233,7 +233,12 @@ Json CharacterPacks::import(const fs::path& source) const {
 // With all that was imported of it before: only the newest of them is listed.
 void CharacterPacks::remove(const std::string& pack) const {
   const fs::path path = managed_path(pack);
-  const Json id = describe(path)["id"];
+  // What lies inside of a pack is none, whatever its name.
+  const bool is_pack = std::ranges::any_of(kDirectories, [&](const char* name) {
+    std::error_code error;
+    return fs::equivalent(path.parent_path(), data_ / name, error);
+  });
+  const Json id = is_pack ? describe(path)["id"] : Json();
   for (const char* const name : kDirectories) {
     // All are found first: one may be a link to another.
     std::vector<fs::path> same = entries_in(data_ / name);

@@ -88,8 +88,13 @@ TEST_F(CharacterPacksTest, NothingElseIsReadOrRemoved) {
   }
   const std::string pack = files_ / "data/character_packs/a";
   EXPECT_THAT(failure_of([&] { packs_.load_asset(pack, "../link/x"); }), HasSubstr("traversal"));
+  // A part of a pack isn't the pack that has its name.
+  write("data/character_packs/b/x", "x");
+  write("data/character_packs/a/b.zip", "x");
+  packs_.remove(pack + "/b.zip");
   packs_.remove(pack);
   EXPECT_FALSE(fs::exists(pack));
+  EXPECT_TRUE(fs::exists(files_ / "data/character_packs/b/x"));
   EXPECT_TRUE(fs::exists(files_ / "mine/x"));
 }
 

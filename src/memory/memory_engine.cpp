@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/crypto/hash.h"
+#include "base/files/entries_in.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/device_name.h"
@@ -79,15 +80,21 @@ void MemoryEngine::follow(const ProjectMove& move) {
 // of them can't be changed.
 bool MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& goes) {
   std::vector<MemoryRoots> places{{.global = global_}};
-  std::error_code error;
-  for (const auto& data : std::filesystem::directory_iterator(projects_root(storage_), error)) {
-    places.push_back({.global = global_, .project = memory_in(data.path())});
+  const auto folders_in = [](const std::filesystem::path& directory) {
+    auto folders = entries_in(directory);  // with a lock beside them
+    std::erase_if(folders, [](const auto& it) {
+      std::error_code error;
+      return !std::filesystem::is_directory(it, error);
+    });
+    return folders;
+  };
+  for (const auto& data : folders_in(projects_root(storage_))) {
+    places.push_back({.global = global_, .project = memory_in(data)});
   }
-  for (const auto& assistant :
-       std::filesystem::directory_iterator(assistant_workspace_base_dir(storage_), error)) {
+  for (const auto& assistant : folders_in(assistant_workspace_base_dir(storage_))) {
     places.push_back({.global = global_,
-                      .assistant = assistant.path(),
-                      .assistant_here = here_of_assistant(assistant.path())});
+                      .assistant = assistant,
+                      .assistant_here = here_of_assistant(assistant)});
   }
   std::vector<WithdrawnFact> gone;
   bool is_done = true;
@@ -123,9 +130,7 @@ void MemoryEngine::forget_session(const std::string& id) {
     return entry.source.value_or("").starts_with(kDigestOf) &&
            !known->second.any(std::not_fn(is_its));
   });
-  // By what is left of it the upkeep finds out that it has to go on.
-  if (is_done &&
-      std::ranges::any_of(origins->entries, [&](auto& it) { return it.second.any(is_its); })) {
+  if (std::ranges::any_of(origins->entries, [&](auto& it) { return it.second.any(is_its); })) {
     origins_.change([&](Origins& all) {
       for (auto& [entry, origin] : all.entries) {
         std::erase_if(origin.others, is_its);
@@ -134,7 +139,8 @@ void MemoryEngine::forget_session(const std::string& id) {
         next.others.assign(std::next(origin.others.begin()), origin.others.end());
         origin = std::move(next);
       }
-      std::erase_if(all.entries, [&](const auto& it) { return is_its(it.second); });
+      // By what is left of it the upkeep finds out that it has to go on.
+      if (is_done) std::erase_if(all.entries, [&](const auto& it) { return is_its(it.second); });
     });
   }
   const auto root = roots_for({.session_id = id}).session;

@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/process/process_group.h"
+#include "base/sqlite/database.h"
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "chat_fixture.h"
@@ -287,6 +288,25 @@ TEST_F(ChiefTest, GoesOnWithAnAssistantWhereADeadDaemonLeftHim) {
   EXPECT_EQ(now()["lastReport"], "It's ready");
   EXPECT_EQ((*chief("list_missions", {{"includeTerminal", true}}).array()).at(0)["status"],
             "completed");
+}
+
+TEST_F(ChiefTest, KeepsWhatHasComeOfTheWorkUntilThatCanBeNoted) {
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
+  chief("overview");
+  const std::filesystem::path ledger = files / "data/data/brask_super_agent.db";
+  Database(ledger).run_script(
+      "CREATE TRIGGER no_room BEFORE UPDATE ON delegations WHEN NEW.status NOT IN ('starting', "
+      "'running') BEGIN SELECT RAISE(ABORT, 'the disk is full'); END");
+  model.reply(text({"It's ready"}), "Make tea");
+  chief("dispatch_mission",
+        {{"callerTier", "chief"}, {"leadAssistantId", "Anna"}, {"title", "Make tea"}});
+  daemon->event("agentic://dialog-turn-completed");
+  sleep_for(std::chrono::seconds(1));
+  Database(ledger).run_script("DROP TRIGGER no_room");
+  const auto now = [&] { return (*chief("overview")["delegations"].array()).at(0); };
+  while (now()["status"] == "running") sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(now()["status"], "completed");
+  EXPECT_EQ(now()["lastReport"], "It's ready");
 }
 
 TEST_F(ChiefTest, GivesUpWhatADeadDaemonLeftWhenItsItemIsCancelled) {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/async/fair_guarded.h"
+#include "base/files/entries_in.h"
 #include "base/process/run.h"
 #include "base/text/trim.h"
 
@@ -15,17 +16,18 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// "node" and "node@20" of a package manager that keeps several versions.
+// "node" and "node@20" of a package manager that keeps several versions, the newest first.
 Directories node_directories() {
   Directories found;
   for (const fs::path root : {"/opt/homebrew/opt", "/usr/local/opt"}) {
     found.push_back(root / "node" / "bin");
-    std::error_code unreadable;
-    for (const auto& entry : fs::directory_iterator(root, unreadable)) {
-      if (entry.path().filename().string().starts_with("node@")) {
-        found.push_back(entry.path() / "bin");
-      }
-    }
+    Directories versions = entries_in(root);
+    std::erase_if(versions,
+                  [](const fs::path& it) { return !it.filename().string().starts_with("node@"); });
+    // The longer number is the larger one.
+    std::ranges::sort(versions, std::greater(),
+                      [](const fs::path& it) { return std::pair(it.native().size(), it); });
+    for (const fs::path& version : versions) found.push_back(version / "bin");
   }
   return found;
 }
@@ -46,8 +48,8 @@ Directories ask_login_shell() {
       if (!output.status.success()) continue;
       // They may also have printed something of their own before.
       std::ranges::replace(output.text, '\n', ':');
-      auto directories = existing_once(split_search_path(trim(output.text)));
-      if (!directories.empty()) return directories;
+      auto directories = split_search_path(trim(output.text));
+      if (!existing_once(directories).empty()) return directories;
     } catch (const std::exception&) {
       // This shell can't tell; the next one may.
     }
@@ -89,19 +91,11 @@ std::optional<fs::path> find_tool(std::string_view name) {
 }
 
 Command tool(std::string program, std::vector<std::string> arguments) {
-  static FairGuarded<std::string> known;
   Command command{.program = std::move(program), .arguments = std::move(arguments)};
-  const auto whole = known.lock();
-  std::string path = *whole;
-  if (path.empty()) {
-    const bool has_shell = !of_login_shell().empty();
-    Directories directories;
-    add_new(directories, split_search_path(own_search_path()));
-    add_new(directories, tool_directories());
-    path = join_search_path(directories);
-    if (has_shell) *whole = path;
-  }
-  if (!path.empty()) command.environment["PATH"] = path;
+  Directories directories;
+  add_new(directories, split_search_path(own_search_path()));
+  add_new(directories, tool_directories());
+  if (!directories.empty()) command.environment["PATH"] = join_search_path(directories);
   return command;
 }
 

@@ -21,7 +21,7 @@ Directories tool_directories();
 std::optional<std::filesystem::path> find_tool(std::string_view name);
 
 // A command that finds tools wherever they are, and so does whatever it starts: its
-// PATH is ours with tool_directories() behind it, as they were for the first tool.
+// PATH is ours with tool_directories() behind it.
 Command tool(std::string program, std::vector<std::string> arguments = {});
 
 }  // namespace brask

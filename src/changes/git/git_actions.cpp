@@ -77,6 +77,16 @@ void refuse_while_bisecting(const PanelGit& git) {
       "it has ended, or end it with `git bisect reset`");
 }
 
+// An agent may have left one, and nobody sees that here. Who has stopped it to edit a commit means
+// to commit there.
+void refuse_while_rebasing(const PanelGit& git) {
+  const auto tree = git.tree_around();
+  if (!tree || !tree->under_way().contains("rebase") || git.has_noted("rebase-merge/amend")) return;
+  throw Failure(
+      "A rebase is under way in this repository, so the commit would be on no branch. Go on by "
+      "`git rebase --continue`, or end it by `git rebase --abort`");
+}
+
 // Git waits with a commit that it was to pick and that brings nothing, since the branch has it all
 // already, or a conflict was settled so. The user's next commit would get its author and date.
 Output skip_empty_picks(const PanelGit& git, Output output) {
@@ -202,6 +212,7 @@ GitAction commit(const PanelGit& git, const Json& params) {
     append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
   }
   refuse_while_bisecting(git);
+  refuse_while_rebasing(git);
   const bool all = action.data["all"].boolean() == true;
   if (all) refuse_marks(git, {});
   refuse_staged_marks(git, all);
@@ -627,6 +638,21 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
           .finish = skip_empty_picks};
 }
 
+// Whether a working tree and its submodules are as their commits, and remotes have all that these
+// have: their repositories go with the tree.
+bool is_clean_with_submodules(const std::filesystem::path& top) {
+  const auto is_silent = [](const PanelGit& git, Texts arguments) {
+    const Output output = git.run(std::move(arguments));
+    return output.status.success() && is_blank(output.text);
+  };
+  return is_silent(PanelGit(top), {"status", "--porcelain", "--ignore-submodules=none"}) &&
+         std::ranges::all_of(parts_of(top), [&](const GitDirectories& part) {
+           return part.top == top ||
+                  is_silent(PanelGit(part.top),
+                            {"rev-list", "--max-count=1", "HEAD", "--all", "--not", "--remotes"});
+         });
+}
+
 GitAction remove_worktree(const PanelGit& git, const Json& params) {
   const std::string path = needed_text(params, {"worktreePath", "worktree_path"});
   check_operand(path);
@@ -640,7 +666,12 @@ GitAction remove_worktree(const PanelGit& git, const Json& params) {
   }
   // Its branch may bring hooks, and that may be a stranger's.
   Texts arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
-  if (force) arguments.emplace_back("--force");
+  // Without that git removes none that has submodules.
+  const auto tree = error ? std::nullopt : git_directories(top);
+  const bool has_submodules = tree && tree->top == top && !submodules_in(tree->own).empty();
+  if (force || (has_submodules && is_clean_with_submodules(top))) {
+    arguments.emplace_back("--force");
+  }
   append(arguments, {"--", place});
   return {.arguments = std::move(arguments),
           .runs = ItsPrograms::all,

@@ -316,6 +316,8 @@ TEST_F(GitCommandsTest, WorkInACopyWithoutAQuestion) {
   std::filesystem::permissions(copy / ".git/hooks/pre-commit", std::filesystem::perms::owner_all);
   EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), asked);
   EXPECT_FALSE(std::filesystem::exists(copy / "ran"));
+  // Git itself has nothing against it, so no setting of git's would help.
+  EXPECT_EQ(call("git_get_repository_trust", {{"path", copy.native()}})["manualCommand"], Json());
   EXPECT_EQ(call("git_trust_repository", {{"path", copy.native()}})["state"], "trusted");
   EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), "done");
   EXPECT_EQ(in_copy("git_push", {{"remote", "origin"}, {"branch", "main"}}), "done");
@@ -903,6 +905,53 @@ TEST_F(GitCommandsTest, RemoveNoWorktreeWithSomethingParked) {
   const Json forced = {{"worktreePath", tree.native()}, {"force", true}};
   EXPECT_EQ(call("git_remove_worktree", forced)["success"], true);
   EXPECT_FALSE(std::filesystem::exists(tree));
+}
+
+TEST_F(GitCommandsTest, RemoveACleanWorktreeWithASubmodule) {
+  const TestRepository part;
+  part.write("file", "1\n");
+  part.commit();
+  repository_.add_submodule(part, "part");
+  repository_.commit();
+  const std::string tree = files_ / "tree", inner = tree + "/part";
+  const auto remove = [&] { return failure("git_remove_worktree", {{"worktreePath", tree}}); };
+  const auto make = [&] {
+    repository_.git({"worktree", "add", "-q", "--detach", tree});
+    repository_.git(
+        {"-C", tree, "-c", "protocol.file.allow=always", "submodule", "update", "-q", "--init"});
+  };
+  make();
+  std::ofstream(inner + "/file") << "2\n";
+  EXPECT_THAT(remove(), HasSubstr("submodules"));
+  repository_.git({"-C", inner, "commit", "-qam", "On no remote"});
+  repository_.git({"-C", inner, "checkout", "-q", "HEAD~"});
+  repository_.git({"-C", inner, "branch", "kept", "HEAD@{1}"});
+  EXPECT_THAT(remove(), HasSubstr("submodules"));
+  repository_.git({"-C", inner, "branch", "-D", "kept"});
+  EXPECT_EQ(call("git_remove_worktree", {{"worktreePath", tree}})["success"], true);
+  EXPECT_FALSE(std::filesystem::exists(tree));
+}
+
+TEST_F(GitCommandsTest, CommitNothingIntoARebaseThatSomebodyHasLeft) {
+  for (const char* text : {"1\n", "2\n", "3\n"}) {
+    repository_.write("a", text);
+    repository_.commit();
+  }
+  const auto rebase = [&](const char* todo) {
+    ::setenv("GIT_SEQUENCE_EDITOR", todo, 1);
+    repository_.git({"rebase", "-i", "HEAD~2"});
+    ::unsetenv("GIT_SEQUENCE_EDITOR");
+  };
+  const Json mine = {{"message", "Mine"}};
+  rebase("sed -i 1ibreak");
+  repository_.write("b", "1");
+  call("git_add_files", {{"files", JsonArray{"b"}}});
+  EXPECT_THAT(failure("git_commit", mine), StartsWith("A rebase is under way"));
+  repository_.git({"rebase", "--abort"});
+  rebase("sed -i 1s/pick/edit/");
+  repository_.write("c", "1");
+  call("git_add_files", {{"files", JsonArray{"c"}}});
+  EXPECT_EQ(call("git_commit", mine)["success"], true) << "the user has stopped it for that";
 }
 
 TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {

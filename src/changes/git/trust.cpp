@@ -38,10 +38,11 @@ Json trust_report(const PanelGit& git) {
   // Looks work at a stranger's as well, but not all that the user may ask for.
   attempt("git", "Nobody knows whose " + directory + " is",
           [&] { refused = strange_part(directory); });
-  if (is_ownership_refusal(detail)) refused = classify_command_failure(directory, detail).about;
+  const bool is_another_users = is_ownership_refusal(detail);
+  if (is_another_users) refused = classify_command_failure(directory, detail).about;
   if (refused) {
     return report("trust_required", *refused, detail.empty() ? Json() : Json(detail),
-                  manual_trust_command(*refused));
+                  is_another_users ? Json(manual_trust_command(*refused)) : Json());
   }
   if (top.status.success()) return report("trusted", top.text.substr(0, top.text.size() - 1));
   if (is_missing_repository_message(detail)) return report("not_a_repository", directory, detail);

@@ -261,6 +261,8 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
       continue;
     }
     if (!now.content || !after.content || (before.exists && !before.content)) return std::nullopt;
+    // What a line says in git's own files depends on the heading above it.
+    if (("/" + path).find("/.git/") != std::string::npos) return std::nullopt;
     // Of a new file there is left what others have written there.
     auto merged = merge_lines(*now.content, *after.content, before.content.value_or(""));
     if (!merged || (merged->has_collisions && !has_collisions)) return std::nullopt;

@@ -57,7 +57,11 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
         first_boolean(params, {"applyToDisk", "apply_to_disk"}).value_or(false) && after;
     // Who tells all may speak of files that are out of reach.
     if (!before || !after || applies) {
-      const fs::path path = review.resolve(edit.file_path);
+      fs::path path = review.resolve(edit.file_path);
+      if (applies && after->exists && fs::is_symlink(fs::symlink_status(path))) {
+        // What is written there goes to the file behind the link.
+        edit.file_path = path = resolved_path(review.index().workspace_path, path);
+      }
       const FileState present = look(path);
       if (!before) before = present;
       if (!after) after = present;

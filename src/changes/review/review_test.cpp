@@ -666,10 +666,28 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
 TEST_F(ReviewTest, KeepsLinksWhenItTakesBack) {
   std::ofstream(daemon.root / "target") << "old";
   fs::create_symlink("target", daemon.root / "link");
-  daemon.change("link", "new");
-  daemon.call("reject_file", daemon.file("link"));
-  EXPECT_TRUE(fs::is_symlink(daemon.root / "link"));
-  EXPECT_EQ(daemon.content("target"), "old");
+  const Json applied = {
+      {"filePath", "link"}, {"workspacePath", root}, {"content", "new"}, {"applyToDisk", true}};
+  for (const bool is_told : {false, true}) {
+    is_told ? (void)daemon.call("create_file_snapshot", applied) : daemon.change("link", "new");
+    EXPECT_EQ(daemon.content("target"), "new");
+    daemon.call("reject_file", daemon.file("link"));
+    EXPECT_TRUE(fs::is_symlink(daemon.root / "link"));
+    EXPECT_EQ(daemon.content("target"), "old") << is_told;
+  }
+}
+
+// Lines that belong to a heading would get below another one.
+TEST_F(ReviewTest, TakesGitsOwnFilesBackAsAWholeOrNotAtAll) {
+  const std::string user = "[user]\n\tname = Jo\n", mail = "\temail = jo@example.com\n";
+  fs::create_directory(daemon.root / ".git");
+  std::ofstream(daemon.root / ".git/config") << user + mail;
+  for (const char* others : {"", "[push]\n\tdefault = simple\n"}) {
+    daemon.change(".git/config", user);
+    std::ofstream(daemon.root / ".git/config") << user << others;
+    daemon.call("reject_file", daemon.file(".git/config"));
+    EXPECT_EQ(daemon.content(".git/config"), user + (*others ? others : mail));
+  }
 }
 
 TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {

@@ -24,9 +24,21 @@ class SwitchedBranch final : public KernelExtension {
     const auto here = session.config.workdir.here();
     const auto tree = here ? git_directories(*here) : std::nullopt;
     if (!tree) return;
-    log_ = tree->own / "logs/HEAD";
+    tree_ = *tree;
     read();
     seen_.lock()->way.clear();
+  }
+
+  // The chat may go on in another process, which hasn't seen what happened in between.
+  Json state() const override {
+    const std::string branch = seen_.lock()->branch;
+    return branch.empty() ? JsonObject() : JsonObject{{"branch", branch}};
+  }
+  void restore(const Json& state) override {
+    const std::string before(state["branch"].text().value_or(""));
+    const auto seen = seen_.lock();
+    if (!std::exchange(seen->is_new, false) || before.empty() || before == seen->branch) return;
+    seen->way = fill_in("from {} to {}", before, seen->branch);
   }
 
   ToolCallDecision before_tool_call(std::string_view, std::string_view, const Json&) override {
@@ -55,6 +67,8 @@ class SwitchedBranch final : public KernelExtension {
 
  private:
   struct Seen {
+    bool is_new = true;
+    std::string branch = {};
     std::size_t size = 0;  // of the log
     std::string way = {};  // "from main to fix, from fix to main"
   };
@@ -63,8 +77,9 @@ class SwitchedBranch final : public KernelExtension {
   void read() {
     std::error_code error;
     const auto seen = seen_.lock();
-    if (log_.empty() || std::filesystem::file_size(log_, error) == seen->size || error) return;
-    const std::string log = readable_file(log_).value_or("");
+    const auto file = tree_.own / "logs/HEAD";
+    if (tree_.top.empty() || std::filesystem::file_size(file, error) == seen->size || error) return;
+    const std::string log = readable_file(file).value_or("");
     const std::size_t known = std::min(seen->size, log.size());  // git shortens it at times
     for (const std::string_view line : split_lines(std::string_view(log).substr(known))) {
       constexpr std::string_view kMoving = "\tcheckout: moving ";
@@ -73,9 +88,10 @@ class SwitchedBranch final : public KernelExtension {
       seen->way.append(seen->way.empty() ? "" : ", ").append(line.substr(at + kMoving.size()));
     }
     seen->size = log.size();
+    seen->branch = tree_.branch().value_or("no branch");
   }
 
-  std::filesystem::path log_;  // empty outside of any, and on another machine
+  GitDirectories tree_;  // empty outside of any, and on another machine
   Guarded<Seen> seen_;
 };
 

@@ -259,6 +259,15 @@ TEST_F(WorktreeCommandsTest, TellWhenOthersSwitchTheBranch) {
   run("make && git commit", {"checkout", "-q", "main"});
   EXPECT_THAT(extension->news(), HasSubstr(": from fix to main."));
   EXPECT_EQ(extension->news(), "");
+
+  // The application was closed meanwhile.
+  repository_.git({"checkout", "-q", "fix"});
+  const auto next = switched_branch();
+  next->on_mount(session);
+  next->restore(extension->state());
+  EXPECT_THAT(next->news(), HasSubstr(": from main to fix."));
+  next->restore(extension->state());
+  EXPECT_EQ(next->news(), "");
 }
 
 // A stranger's branch comes with hooks of its own, and moves on.

@@ -138,6 +138,8 @@ TEST_F(Continuity, RulesAreSavedByThoseWhoHaveSeenTheLatest) {
   const std::string damaged = read_file(permissions.path())->substr(0, 100);
   std::ofstream(permissions.path()) << damaged;
   EXPECT_THAT(save("[]"), HasSubstr(permissions.path().string()));
+  EXPECT_THAT(answer("get_project_permission_rules", R"({"workspaceId":"w"})"),
+              HasSubstr(permissions.path().string()));
   EXPECT_EQ(read_file(permissions.path()), damaged);
 }
 

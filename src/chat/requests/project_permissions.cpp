@@ -186,8 +186,10 @@ void add_project_permission_commands(Router& router, ProjectPermissions& permiss
              [&](Call& call) { return clear_grants(call, permissions); });
   router.add("list_project_permission_audit",
              [&](Call& call) { return list_audit(call, permissions); });
-  router.add("get_project_permission_rules",
-             [&](Call& call) { return rules_and_revision(find(permissions, project_of(call))); });
+  router.add("get_project_permission_rules", [&](Call& call) {
+    refuse_damaged(permissions, *permissions.get());
+    return rules_and_revision(find(permissions, project_of(call)));
+  });
   router.add("save_project_permission_rules", kSavesPermissions,
              [&](Call& call) { return save_rules(call, permissions, files); });
 }

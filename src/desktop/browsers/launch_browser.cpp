@@ -99,8 +99,10 @@ Task<> listen(Descriptor errors, std::shared_ptr<Watched<LastLine>> last) {
 }
 
 Failure exited(OwnedBrowser& browser, const Watched<LastLine>& last) {
-  std::string text =
-      "Fingerprint Chromium exited during startup: " + browser.child.wait().describe();
+  const bool is_camoufox = browser.instance.engine == BrowserEngineKind::camoufox;
+  const std::string text =
+      fill_in("{} exited during startup: {}", is_camoufox ? "Camoufox" : "Fingerprint Chromium",
+              browser.child.wait().describe());
   // What it has started may still hold its output open.
   wait_any(last.until([](const LastLine& it) { return it.is_final; }),
            at(after(std::chrono::milliseconds(300))));

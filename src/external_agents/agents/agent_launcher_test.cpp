@@ -174,10 +174,13 @@ TEST_F(AgentLauncherTest, FindsWhatAgentsNeed) {
   EXPECT_THROW(install_agent("opencode", {}, ssh.target("c1")), AgentFailure);
   EXPECT_THROW(install_agent("cursor", {}, ssh.target("c1")), AgentFailure);
 
-  const std::string home = std::getenv("HOME");
+  const std::string home = std::getenv("HOME"), path = std::getenv("PATH");
+  write_program(files / "of-all/codex", "echo an older one");
   ::setenv("HOME", machine.files.path().c_str(), 1);
+  ::setenv("PATH", ((files / "of-all").string() + ":" + path).c_str(), 1);
   const auto here = probe_agents(clients.configured());
   ::setenv("HOME", home.c_str(), 1);
+  ::setenv("PATH", path.c_str(), 1);
   EXPECT_EQ(of(here, "codex").tool.path, (programs / "codex").string());
   EXPECT_TRUE(of(here, "corvale").runnable);
   EXPECT_EQ(of(here, "agy-mine").tool.version, "1.5.4");

@@ -1,5 +1,6 @@
 #include "external_agents/agents/agent_requirements.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <functional>
 #include <set>
@@ -236,16 +237,19 @@ void run_npm(const std::vector<std::string>& arguments, const Machine& machine, 
   if (why) throw AgentFailure(AgentFault::service, complaint(*why));
 }
 
-// With the directories that installers of agents use, and not every login shell knows. They may
-// have been made a moment ago.
-std::string with_users_programs(const std::string& search_path) {
-  Directories directories = split_search_path(search_path);
+// With the directories that installers of agents use, and not every login shell knows. What the
+// user has installed for himself comes before what the machine has, as it does in his terminals.
+std::string search_path_of_agents() {
+  const Directories known = split_search_path(own_search_path());
+  Directories all;
   if (const char* home = std::getenv("HOME"); home && *home) {
     const std::filesystem::path own = home;
-    add_new(directories,
-            existing_once({own / ".local/bin", own / ".cargo/bin", own / ".npm-global/bin"}));
+    all = existing_once({own / ".local/bin", own / ".cargo/bin", own / ".npm-global/bin"});
+    std::erase_if(all, [&](const auto& it) { return std::ranges::find(known, it) != known.end(); });
   }
-  return join_search_path(directories);
+  add_new(all, known);
+  add_new(all, tool_directories());
+  return join_search_path(all);
 }
 
 void require_npm() {
@@ -265,10 +269,11 @@ std::optional<std::string> first_line(const std::string& text) {
 
 Command agent_program(const std::string& program, std::vector<std::string> arguments,
                       const std::map<std::string, std::string>& environment) {
-  Command command = tool(program, std::move(arguments));
-  command.directory = kNobodysDirectory;
-  const std::string usual = with_users_programs(command.environment["PATH"]);
-  command.environment["PATH"] = usual;
+  const std::string usual = search_path_of_agents();
+  Command command{.program = program,
+                  .arguments = std::move(arguments),
+                  .environment = {{"PATH", usual}},
+                  .directory = kNobodysDirectory};
   for (const auto& [name, value] : environment) {
     const bool is_path = equal_ignoring_case(name, "PATH");
     command.environment[is_path ? "PATH" : name] = is_path && !value.empty() ? value + ":" + usual

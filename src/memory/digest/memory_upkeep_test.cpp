@@ -12,6 +12,7 @@
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
 #include "sessions/store/retired_turns.h"
+#include "settings/workspace_directories.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -402,6 +403,10 @@ TEST(MemoryUpkeep, WhatTwoChatsTellStaysWithEither) {
     shop.rest(id);
     upkeep.run_once(shop.events);
   }
+  // What can't be read keeps nothing else from being forgotten.
+  const auto projects = projects_root(shop.roots);
+  std::filesystem::create_directories(projects / "damaged");
+  for (const char* name : {".migration.lock", "damaged/.brask"}) replace_file(projects / name, "");
   const auto known = [&] { return shop.memory.list({}, false).entries.size(); };
   EXPECT_EQ(known(), 1U);
   shop.engine.forget_session("s1");

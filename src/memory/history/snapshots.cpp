@@ -243,9 +243,13 @@ MemoryRollbackResult MemorySnapshots::roll_back(const MemoryScopeLock& files,
     if (said.find("conflict") == said.npos && said.find("could not apply") == said.npos) {
       throw command_failed("git revert --no-commit", reverted);
     }
+    std::string why;  // without git's advice about files that nobody else gets to see
+    for (const std::string_view line : split_lines(reverted.errors)) {
+      if (!line.starts_with("hint:")) why.append(line).append("\n");
+    }
     throw Failure("Memory rollback of " + *commit +
                   " conflicted with later snapshots; nothing was changed: " +
-                  std::string(trim(to_utf8(reverted.errors))));
+                  std::string(trim(to_utf8(why))));
   }
   const auto paths = split_at_zero(read("git diff --cached --name-only",
                                         {"diff", "--cached", "--no-renames", "--name-only", "-z"}));

@@ -67,6 +67,15 @@ Json without_channel(Json settings, const char* providers, const std::string& ke
   return settings;
 }
 
+std::string_view unquoted(std::string_view name) {
+  name = trim(name);
+  for (const char quote : {'"', '\''}) {
+    while (name.starts_with(quote)) name.remove_prefix(1);
+    while (name.ends_with(quote)) name.remove_suffix(1);
+  }
+  return name;
+}
+
 // Lines were moved without knowing what each of them means: so what comes out is read again.
 bool keeps(const auto& others_in, std::string_view text, const Json& others) {
   try {
@@ -120,11 +129,7 @@ std::optional<TableHeader> table_header(std::string_view line) {
 bool chooses_a_model(std::string_view line) {
   const std::size_t equals = line.find('=');
   if (equals == line.npos) return false;
-  std::string_view name = trim(line.substr(0, equals));
-  for (const char quote : {'"', '\''}) {
-    while (name.starts_with(quote)) name.remove_prefix(1);
-    while (name.ends_with(quote)) name.remove_suffix(1);
-  }
+  const std::string_view name = unquoted(line.substr(0, equals));
   return name == "model" || name == "model_provider";
 }
 
@@ -135,6 +140,17 @@ void append_part(Lines& to, Lines lines, bool apart) {
   while (!lines.empty() && !is_filled(lines.back())) lines.pop_back();
   if (apart && !lines.empty()) to.emplace_back();
   std::ranges::move(lines, std::back_inserter(to));
+}
+
+// --- YAML
+
+// The name that a line gives a value to. A colon within a word ends none.
+std::string_view name_in_yaml(std::string_view line) {
+  std::size_t colon = line.find(':');
+  while (colon != line.npos && !is_blank(line.substr(colon + 1, 1))) {
+    colon = line.find(':', colon + 1);
+  }
+  return unquoted(line.substr(0, colon));
 }
 
 // --- JSON
@@ -216,7 +232,7 @@ std::string with_channel_in_yaml(std::string_view before, const ModelChannel& ch
       }
       skipping = false;
     } else if (is_entry && in_providers && indent == 2) {
-      skipping = text == key + ":" || text == "\"" + key + "\":";
+      skipping = name_in_yaml(text) == key;
       if (skipping) insert();
     }
     if (!(in_providers && skipping)) after.emplace_back(line);

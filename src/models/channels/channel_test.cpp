@@ -55,6 +55,10 @@ TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInYaml) {
        "providers: # mine\n  other:\n    x: 1\n\n# end\n" + entry + "last: 1\n"},
       {"providers:\n  \"my-relay-1\":\n    old: 1\n\n    # old\n  other:\n    x: 1\n",
        "providers:\n" + entry + "  other:\n    x: 1\n"},
+      // Other programs refuse a document in which a name comes twice.
+      {"providers:\n  my-relay-1: # the fast one\n    old: 1\n", "providers:\n" + entry},
+      {"providers:\n  'my-relay-1' : {old: 1}\n  my-relay-1:x: 1\n",
+       "providers:\n" + entry + "  my-relay-1:x: 1\n"},
   };
   for (const auto& [before, after] : cases) {
     EXPECT_EQ(with_channel_in_yaml(before, relay()), after);

@@ -148,6 +148,9 @@ TEST_F(Bridges, RunWhatOthersHaveWrittenIntoTheSchedules) {
               }),
               StartsWith("Failed to read schedules for spark 'a': "));
   EXPECT_EQ(read_file(file), cut) << "its other jobs are in there";
+  // Who wants all of them gone loses none.
+  EXPECT_EQ(bus.call("a", "bus.schedule.cancel", {{"all", true}}), Json({{"cancelled", 0}}));
+  EXPECT_THAT(schedules.list("a"), testing::IsEmpty());
 }
 
 TEST_F(Bridges, RunJobsThatFailNoOftenerThanAsked) {

@@ -139,7 +139,13 @@ bool SparkSchedules::remove(const std::string& spark, const std::string& id) {
 
 std::size_t SparkSchedules::remove_all(const std::string& spark) {
   if (!fs::exists(file(spark))) return 0;
-  return change(spark, [](SparkScheduleFile& file) { return std::exchange(file.jobs, {}).size(); });
+  // Nothing is lost with a damaged document, which is set aside.
+  const std::size_t count =
+      SavedDocument<SparkScheduleFile>(file(spark)).change([](SparkScheduleFile& file) {
+        return std::exchange(file.jobs, {}).size();
+      });
+  changes_.set(true);
+  return count;
 }
 
 void SparkSchedules::keep_time() {

@@ -145,6 +145,8 @@ TEST_F(SparkSql, LeavesADamagedDatabaseAlone) {
   const std::string table = R"("t":{"columns":["a"],"rows":[]})";
   replace_file(file, R"({"tables":{)" + table + "," + table + "}}");
   EXPECT_THAT(query("SELECT 1"), HasSubstr("duplicate legacy table name"));
+  replace_file(file, R"({"tables":{"t":[]}})");
+  EXPECT_THAT(query("SELECT 1"), HasSubstr("expected a legacy JSON object"));
   std::filesystem::remove(file);
   replace_file(directory / "spark.db", "");
   EXPECT_THAT(query("SELECT 1"), HasSubstr("empty file"));

@@ -107,7 +107,11 @@ std::optional<LegacyDatabase> load_legacy_database(const std::filesystem::path& 
     legacy.all = parse_record<LegacyTables>(*text);
     for (const auto& [name, table] : legacy.all.tables) check(name, table);
   } catch (const JsonError& error) {
-    fail(path + ": " + error.what());
+    constexpr std::string_view kName = "struct LegacyObject";  // which nobody else knows
+    std::string why = error.what();
+    const std::size_t at = why.find(kName);
+    if (at != why.npos) why.replace(at, kName.size(), "a legacy JSON object");
+    fail(path + ": " + why);
   }
   create_file(directory / kBackup, *text);
   if (read_spark_file(directory, kBackup) != text) {

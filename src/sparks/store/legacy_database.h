@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json/record.h"
@@ -15,6 +16,7 @@ namespace brask {
 struct LegacyTable {
   static constexpr bool closed = true;
   static constexpr bool object_only = true;
+  static constexpr std::string_view record_name = "LegacyObject";
   std::vector<std::string> columns;
   std::vector<std::vector<Json>> rows;
 
@@ -30,6 +32,7 @@ struct LegacyTableMap : std::map<std::string, LegacyTable> {};
 struct LegacyTables {
   static constexpr bool closed = true;
   static constexpr bool object_only = true;
+  static constexpr std::string_view record_name = "LegacyObject";
   LegacyTableMap tables;
 
   static void fields(auto& f, auto& it) { f("tables", it.tables, required); }

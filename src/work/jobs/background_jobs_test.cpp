@@ -124,6 +124,7 @@ TEST_F(BackgroundJobsTest, GoesAlongWithARenamedProject) {
   replace_file(files / "go", "");
   ASSERT_TRUE(comes_true([&] { return jobs.running() == 0; }));
   EXPECT_EQ(end_of(begun.id).cwd, "/new");
+  EXPECT_TRUE(comes_true([&] { return !notes().empty(); }));
 }
 
 // One that has closed its eyes to all signals, and one that has left the session of the command.

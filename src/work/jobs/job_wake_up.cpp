@@ -1,5 +1,7 @@
 #include "work/jobs/job_wake_up.h"
 
+#include <algorithm>
+
 #include "agent/turn/late_words.h"
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
@@ -134,10 +136,11 @@ void JobWakeUps::close() {
   expected->closed = true;
 }
 
+// Its folder may have another name by now.
 bool JobWakeUps::is_expected(const DaemonBackgroundJobView& job) const {
   const auto expected = expected_.lock();
-  const auto found = expected->jobs.find(key_of(job));
-  return found != expected->jobs.end() && found->second == job.id && !expected->closed;
+  const auto is_it = [&](const auto& it) { return it.second == job.id; };
+  return !expected->closed && std::ranges::any_of(expected->jobs, is_it);
 }
 
 std::vector<std::string> JobWakeUps::expected_by(const std::string& session) const {

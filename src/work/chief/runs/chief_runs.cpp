@@ -61,7 +61,7 @@ void ChiefRuns::start(const std::string& id, const char* turn, Work work) {
       try {
         work(*live);
       } catch (const std::exception& failure) {
-        give_up(live->id, Failure::chain_of(failure));
+        give_up(*live, Failure::chain_of(failure));
       }
     } catch (const Cancelled&) {
       end();
@@ -77,18 +77,22 @@ void ChiefRuns::start(const std::string& id, const char* turn, Work work) {
   }
 }
 
-// The ledger couldn't be read or written, so nobody knows how far this is. What has been done
-// stays, and the user is told as soon as it can be noted.
-void ChiefRuns::give_up(const std::string& id, const std::string& why) {
+// The ledger couldn't be read or written, as on a full disk. What has come of the work is noted as
+// soon as that can be. Where nobody knows how far it is, somebody can go on there.
+void ChiefRuns::give_up(const Live& live, const std::string& why) {
+  const std::string& id = live.id;
   for (;; sleep_for(std::chrono::seconds(10))) {
     log_warning("chief", fill_in("Work on {} ended: {}", id, why));
     try {
-      if (store_.read(ledger::find_worker, id)) {
+      const bool is_worker = store_.read(ledger::find_worker, id).has_value();
+      if (live.settle) {
+        live.settle();
+      } else if (is_worker) {
         chief_.settle_exit(id, WorkerRunStatus::interrupted, why);
-        chief_.runtime_finished(id);
       } else {
-        chief_.transition(id, DelegationStatus::failed, why);
+        chief_.transition(id, DelegationStatus::interrupted, why);
       }
+      if (is_worker) chief_.runtime_finished(id);
       return tell(id);
     } catch (const std::exception&) {
       // It still can't.

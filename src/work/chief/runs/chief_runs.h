@@ -81,13 +81,14 @@ class ChiefRuns : public OtherWorkers {
     CancelToken token;
     std::string turn_id;
     std::atomic<bool> stopped = false;
+    std::function<void()> settle = {};  // notes what has come of it, once that is known
     Watched<bool> ended = {};
   };
   using LiveWork = std::shared_ptr<Live>;
 
   template <class Work>
   void start(const std::string& id, const char* turn, Work work);
-  void give_up(const std::string& id, const std::string& why);
+  void give_up(const Live& live, const std::string& why);
   LiveWork find_live(const std::string& id) const;
   // False when nothing worked here.
   bool end_live(const std::string& id);

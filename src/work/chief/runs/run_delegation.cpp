@@ -152,7 +152,10 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                        "downstream stays blocked.",
                        *job, session.id)}};
   }
-  settle_delegation(delegation, result, engine);
+  live.settle = [this, delegation, result, engine] {
+    settle_delegation(delegation, result, engine);
+  };
+  live.settle();
 }
 
 ErrandWatcher ChiefRuns::watcher_for(const Live& live, const DelegationRecord& delegation,

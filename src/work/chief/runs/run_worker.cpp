@@ -196,7 +196,9 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
                          run.handoff ? run.handoff->summary : "")}};
     }
     result.text += others;
-    settle_worker(ran, result, tree, lead);
+    live.settle = [this, ran, result, tree, lead] { settle_worker(ran, result, tree, lead); };
+    live.settle();
+    live.settle = nullptr;
     const auto now = store_.read(ledger::find_worker, run.id);
     if (now &&
         (now->status == WorkerRunStatus::stopped || now->status == WorkerRunStatus::completed)) {

@@ -111,25 +111,35 @@ class ProjectInstructions final : public KernelExtension {
   void restore(const Json& state) override { told_ = state["told"].text().value_or(""); }
 
   void before_turn(BeforeTurnCtx& turn) override {
-    if (!turn.wants_instructions) return;
+    is_wanted_ = turn.wants_instructions;
+    std::string told = tell(turn.holds);
+    if (!told.empty()) turn.extra_context.push_back(std::move(told));
+  }
+  std::string after_compaction(const HoldsText& holds) override {
+    return holds(kHeading) ? "" : tell(holds);
+  }
+
+ private:
+  std::string tell(const HoldsText& holds) {
+    if (!is_wanted_) return "";
     std::string text;
     try {
       text = directory_ ? read_here(*directory_) : elsewhere_.read(*workspace_);
     } catch (const WorkspaceError& error) {  // the agent will hear of that soon enough
       log_warning("extensions", std::string("AGENTS.md can't be read: ") + error.what());
-      return;
+      return "";
     }
-    const bool is_held = turn.holds && turn.holds(kHeading);
+    const bool is_held = holds && holds(kHeading);
     const std::string version = sha256_hex(text);
-    if (is_held ? told_ == version : text.empty()) return;
+    if (is_held ? told_ == version : text.empty()) return "";
     told_ = version;
     std::string told(kHeading);
     if (is_held) told += text.empty() ? kNone : kAnew;
     if (!text.empty()) told.append("\n\n").append(kBroughtByProject).append("\n\n").append(text);
-    turn.extra_context.push_back(std::move(told));
+    return told;
   }
 
- private:
+  bool is_wanted_ = false;
   std::optional<std::filesystem::path> directory_;  // on this machine
   std::shared_ptr<WorkspacePort> workspace_;
   FileElsewhere elsewhere_;

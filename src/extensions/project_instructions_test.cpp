@@ -82,6 +82,10 @@ TEST_F(ProjectInstructionsTest, AreToldWhileTheConversationLacksThem) {
   EXPECT_THAT(told(), HasSubstr("Use tabs."));
 
   conversation.clear();  // as when it was summed up
+  for (const bool is_held : {true, false}) {
+    const std::string again = extension->after_compaction([&](auto) { return is_held; });
+    EXPECT_EQ(again.find("Use tabs.") == again.npos, is_held);
+  }
   std::string lines;
   for (int i = 0; i < 10'000; ++i) lines += "Rule " + std::to_string(i) + "\n";
   replace_file(file, lines);

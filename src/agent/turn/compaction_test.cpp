@@ -160,6 +160,9 @@ TEST_F(CompactionTest, KeepsTheWordsAndPicturesThatTheTurnAnswers) {
   struct Reminder : KernelExtension {
     std::string_view id() const override { return "reminder"; }
     void before_turn(BeforeTurnCtx& turn) override { turn.extra_context = {"It rains."}; }
+    std::string after_compaction(const HoldsText& holds) override {
+      return holds("It rains.") ? "" : "It rains.";
+    }
   };
   extensions = {std::make_shared<Reminder>()};
   config.context_window = 9000;
@@ -183,6 +186,7 @@ TEST_F(CompactionTest, KeepsTheWordsAndPicturesThatTheTurnAnswers) {
     const std::string text = write_json(seen[at]);
     EXPECT_NE(text.find("Rename Foo to Bar, and answer in Dutch"), text.npos) << at;
     EXPECT_NE(text.find("base64,AAAA"), text.npos) << at;
+    EXPECT_NE(text.find("It rains."), text.npos) << at;
   }
   const std::string last = write_json(seen.back());
   EXPECT_NE(last.find("answer in Dutch\\n\\n[Hint] Not the tests.\\n</user-message>"), last.npos)

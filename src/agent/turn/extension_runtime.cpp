@@ -10,6 +10,11 @@ namespace {
 
 constexpr const char* kState = "state";
 
+void add_paragraph(std::string& all, const std::string& text) {
+  if (!all.empty() && !text.empty()) all += "\n\n";
+  all += text;
+}
+
 }  // namespace
 
 void ExtensionRuntime::mount(Group group, const Extensions& extensions,
@@ -113,11 +118,13 @@ bool ExtensionRuntime::transform_context(TransformContextCtx request) const {
 
 std::string ExtensionRuntime::news() const {
   std::string all;
-  for (const Mounted& it : mounted_) {
-    const std::string text = it.extension->news();
-    if (!all.empty() && !text.empty()) all += "\n\n";
-    all += text;
-  }
+  for (const Mounted& it : mounted_) add_paragraph(all, it.extension->news());
+  return all;
+}
+
+std::string ExtensionRuntime::after_compaction(const HoldsText& holds) const {
+  std::string all;
+  for (const Mounted& it : mounted_) add_paragraph(all, it.extension->after_compaction(holds));
   return all;
 }
 

@@ -37,6 +37,7 @@ class ExtensionRuntime {
   bool transform_context(TransformContextCtx request) const;
   std::string news() const;
   CompactionContribution before_compaction(std::uint64_t tokens, std::string_view trigger) const;
+  std::string after_compaction(const HoldsText& holds) const;
   bool rules_out(std::string_view tool) const;
   // Each sees what those before it have made of the arguments. Stops with the first that blocks.
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view call,

@@ -48,6 +48,10 @@ class KernelExtension;
 // other may do in its own mode.
 using HelperLimits = std::function<std::vector<std::shared_ptr<KernelExtension>>()>;
 
+// Whether a text still stands in the conversation as the model reads it, which may have been summed
+// up since, or gone back.
+using HoldsText = std::function<bool(std::string_view)>;
+
 // A turn that begins.
 struct BeforeTurnCtx {
   const std::string& session_id;
@@ -64,9 +68,7 @@ struct BeforeTurnCtx {
   std::span<const std::string> helpers = {};  // the only agents that may help, if any are named
   HelperLimits helper_limits = {};            // may be missing
   const ToolSet* all_tools = nullptr;         // of the session, as long as the turn runs
-  // Whether a text still stands in the conversation as the model reads it, which may have been
-  // summed up since, or gone back. May be missing.
-  std::function<bool(std::string_view)> holds = {};
+  HoldsText holds = {};                       // may be missing
   // All that was said there, the oldest first. May be missing.
   std::function<std::vector<std::string>()> said = {};
 
@@ -164,6 +166,9 @@ class KernelExtension {
                                                    std::string_view /*trigger*/) {
     return {};
   }
+  // The conversation was summed up while the turn goes on. Gives what the model was told before it,
+  // and still has to know.
+  virtual std::string after_compaction(const HoldsText& /*holds*/) { return {}; }
 
   // Whether that tool can't be called at all, with no arguments.
   virtual bool rules_out(std::string_view /*tool*/) const { return false; }

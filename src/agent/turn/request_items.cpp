@@ -10,6 +10,7 @@
 #include "agent/history/seals.h"
 #include "base/text/ascii.h"
 #include "models/engine_settings.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -37,6 +38,13 @@ ModelContext visible_context(const SessionCore& session) {
       session.tree.active_context(config.provider, most_fact_tokens(config), images.refused);
   drop_foreign_seals(context, config, session.refused_seals);
   return context;
+}
+
+std::vector<std::string> visible_texts(const SessionCore& session) {
+  const ModelContext context = visible_context(session);
+  std::vector<std::string> texts;
+  for (const Json& item : context.items) texts.push_back(text_of_item(item));
+  return texts;
 }
 
 bool refuses_new_images(const SessionCore& session, const ModelError& error) {

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "agent/turn/turn_log.h"
 
@@ -10,6 +12,8 @@ namespace brask {
 
 // The conversation as it is now, without images that the service has refused.
 ModelContext visible_context(const SessionCore& session);
+// What each of its items says.
+std::vector<std::string> visible_texts(const SessionCore& session);
 
 // Whether the service says that it refuses images, and there are some that it hasn't taken yet.
 bool refuses_new_images(const SessionCore& session, const ModelError& error);

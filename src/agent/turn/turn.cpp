@@ -166,12 +166,7 @@ Turn::End Turn::hear() {
   const AgentMode& mode = session_.mode;
   std::optional<std::vector<std::string>> conversation;
   const auto said = [&]() -> const std::vector<std::string>& {
-    if (!conversation) {
-      conversation.emplace();
-      for (const Json& item : visible_context(session_).items) {
-        conversation->push_back(text_of_item(item));
-      }
-    }
+    if (!conversation) conversation = visible_texts(session_);
     return *conversation;
   };
   const auto holds = [&](std::string_view text) {

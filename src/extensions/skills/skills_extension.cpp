@@ -132,6 +132,9 @@ class SkillsExtension final : public KernelExtension {
     told_ = std::move(listing);
     turn.tools->push_back(std::make_shared<LoadSkillTool>(std::move(skills)));
   }
+  std::string after_compaction(const HoldsText& holds) override {
+    return told_ && !holds(*told_) ? *told_ : "";
+  }
 
  private:
   ConfigStore& settings_;

@@ -175,9 +175,12 @@ TEST_F(AgentLauncherTest, FindsWhatAgentsNeed) {
   EXPECT_THROW(install_agent("cursor", {}, ssh.target("c1")), AgentFailure);
 
   const std::string home = std::getenv("HOME"), path = std::getenv("PATH");
-  write_program(files / "of-all/codex", "echo an older one");
+  const std::string other = files / "other";
+  write_program(files / "other/codex", "echo another one");
   ::setenv("HOME", machine.files.path().c_str(), 1);
-  ::setenv("PATH", ((files / "of-all").string() + ":" + path).c_str(), 1);
+  ::setenv("PATH", (other + ":" + path).c_str(), 1);  // as direnv does, or a manager of versions
+  EXPECT_EQ(of(probe_agents(clients.configured()), "codex").tool.path, other + "/codex");
+  ::setenv("PATH", (path + ":" + other).c_str(), 1);
   const auto here = probe_agents(clients.configured());
   ::setenv("HOME", home.c_str(), 1);
   ::setenv("PATH", path.c_str(), 1);

@@ -1,11 +1,13 @@
 #include "external_agents/agents/agent_requirements.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <functional>
 #include <set>
 
 #include "base/async/parallel.h"
+#include "base/files/is_within.h"
 #include "base/json/json_or_null.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -237,17 +239,23 @@ void run_npm(const std::vector<std::string>& arguments, const Machine& machine, 
   if (why) throw AgentFailure(AgentFault::service, complaint(*why));
 }
 
+bool is_of_machine(const std::filesystem::path& directory) {
+  return std::ranges::any_of(std::array{"/usr", "/bin", "/sbin"},
+                             [&](const char* top) { return is_within(directory, top); });
+}
+
 // With the directories that installers of agents use, and not every login shell knows. What the
-// user has installed for himself comes before what the machine has, as it does in his terminals.
+// user has installed for himself comes before what the machine has, as it does in his terminals,
+// and behind the version that he has chosen by putting its directory in front.
 std::string search_path_of_agents() {
-  const Directories known = split_search_path(own_search_path());
-  Directories all;
+  Directories all = split_search_path(own_search_path());
   if (const char* home = std::getenv("HOME"); home && *home) {
     const std::filesystem::path own = home;
-    all = existing_once({own / ".local/bin", own / ".cargo/bin", own / ".npm-global/bin"});
-    std::erase_if(all, [&](const auto& it) { return std::ranges::find(known, it) != known.end(); });
+    Directories users =
+        existing_once({own / ".local/bin", own / ".cargo/bin", own / ".npm-global/bin"});
+    std::erase_if(users, [&](const auto& it) { return std::ranges::find(all, it) != all.end(); });
+    all.insert(std::ranges::find_if(all, is_of_machine), users.begin(), users.end());
   }
-  add_new(all, known);
   add_new(all, tool_directories());
   return join_search_path(all);
 }
@@ -272,8 +280,8 @@ Command agent_program(const std::string& program, std::vector<std::string> argum
   const std::string usual = search_path_of_agents();
   Command command{.program = program,
                   .arguments = std::move(arguments),
-                  .environment = {{"PATH", usual}},
-                  .directory = kNobodysDirectory};
+                  .directory = kNobodysDirectory,
+                  .environment = {{"PATH", usual}}};
   for (const auto& [name, value] : environment) {
     const bool is_path = equal_ignoring_case(name, "PATH");
     command.environment[is_path ? "PATH" : name] = is_path && !value.empty() ? value + ":" + usual

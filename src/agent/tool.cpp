@@ -23,7 +23,7 @@ std::string ToolError::prefix(Kind kind) {
 }
 
 std::string lost_for_good(const std::string& path, const std::exception& why) {
-  return fill_in("What {} holds can't be kept, and will never come back: {}", path, why.what());
+  return fill_in("There is no way to keep {}, which will never come back: {}", path, why.what());
 }
 
 std::string KernelTool::short_description() const {

@@ -263,9 +263,10 @@ InSubmodules cleared_in_submodules(const GitCall& call, bool takes_all, bool is_
   if (call.subcommand() != "submodule") {
     return takes_all && has_option(given, "", {"recurse-submodules"}) ? changed : none;
   }
+  const auto cleans = [](const ShellWord& it) { return it.text.find("clean") != it.text.npos; };
   for (const ShellWord& it : given) {
     if (it.text.starts_with('-')) continue;
-    if (it.text == "foreach") return new_too;
+    if (it.text == "foreach") return std::ranges::any_of(given, cleans) ? all : new_too;
     return !is_forced ? none : it.text == "update" ? changed : it.text == "deinit" ? all : none;
   }
   return none;

@@ -132,11 +132,13 @@ TEST_F(LossesTest, LooksIntoSubmodules) {
   const TestRepository other;
   other.write("a", "1\n");
   other.write("b", "1\n");
+  other.write(".gitignore", "*.csv\n");
   other.commit();
   project.add_submodule(other, "lib");
   project.commit();
   project.write("lib/a", "his line\n");
   project.write("lib/new", "his file\n");
+  project.write("lib/only.csv", "his table\n");
   const std::string a = "lib/a", both = "lib/a, lib/new";
   for (const auto& [line, expected] :
        Cases{{"git submodule update", ""},
@@ -144,12 +146,14 @@ TEST_F(LossesTest, LooksIntoSubmodules) {
              {"git submodule --quiet update -f lib", a},
              {"git submodule foreach git checkout .", both},
              {"git submodule foreach --recursive 'git checkout .'", both},
-             {"git submodule deinit -f --all", both},
+             {"git submodule deinit -f --all", both + ", lib/only.csv"},
              {"git submodule deinit --all", ""},
              {"git reset --hard --recurse-submodules", a},
              {"git submodule status", ""}}) {
     EXPECT_EQ(names(line), expected) << line;
   }
+  // Which may also clean the project, for all that anybody reads.
+  EXPECT_TRUE(lost("git submodule foreach git clean -fdx").contains(project / "lib/only.csv"));
 }
 
 // Nothing has the commits any more when these go, nor the files that were committed.

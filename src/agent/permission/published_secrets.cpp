@@ -20,9 +20,10 @@ namespace {
 
 using std::filesystem::path;
 
-// Which new files "git add" takes up.
-std::vector<std::string> question_of_added(std::span<const ShellWord> given) {
+// Which new files "git add" takes up. Where there is no repository yet only "git grep" can tell.
+std::vector<std::string> question_of_added(std::span<const ShellWord> given, bool is_coming) {
   std::vector<std::string> question = {"ls-files", "-z", "--others", "--full-name"};
+  if (is_coming) question = {"grep", "--no-index", "-l", "-z", "-e", ""};
   if (!has_option(given, "f", {"force"})) question.emplace_back("--exclude-standard");
   question.emplace_back("--");
   for (const ShellWord& word : given) {
@@ -69,7 +70,7 @@ std::string named(const std::set<std::string>& files) {
       files.begin(), std::next(files.begin(), std::min(kMostNamed, files.size())));
   const std::size_t others = files.size() - names.size();
   return joined(names, ", ") + (others > 0 ? fill_in(" and {} others", others) : "") +
-         ", called like secrets";
+         ", which may hold keys or passwords";
 }
 
 void add_secrets(std::string_view names, std::set<std::string>& secrets) {
@@ -93,27 +94,30 @@ SecretsTaken taken_by(const ShellLine& line, const path& directory, const Surrou
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto git = walk.git_call(command, place);
     if (!git || !git->is_there || git->command.words.size() < 2) return false;
+    const bool is_coming = makes_repository && !around.top_of_tree(git->directory);
     // Git names files from the top of the working tree.
     const auto add_to = [&](std::set<std::string>& secrets, std::vector<std::string> question) {
       const auto names = around.git(git->directory, std::move(question));
       // Elsewhere than in a repository nothing is published.
-      taken.is_all &= names || (!makes_repository && !around.top_of_tree(git->directory));
+      taken.is_all &= names || (!is_coming && !around.top_of_tree(git->directory));
       add_secrets(names.value_or(""), secrets);
     };
     const auto given = std::span(git->command.words).subspan(2);
     const std::string_view name = git->subcommand();
     makes_repository |= name == "init";
     if (name == "add") {
-      add_to(added, question_of_added(given));
+      add_to(added, question_of_added(given, is_coming));
     } else if (name == "commit") {
-      add_to(added, {"diff", "-z", "--cached", "--name-only", "--no-renames", "--diff-filter=A"});
+      if (!is_coming) {
+        add_to(added, {"diff", "-z", "--cached", "--name-only", "--no-renames", "--diff-filter=A"});
+      }
       taken.committed.merge(added);
     } else if (name == "push" && !has_option(given, "nd", {"dry-run", "delete"})) {
       const std::vector<std::string> commits = commits_pushed(*git, walk, around);
       if (commits.empty()) return false;
       taken.publishes = true;
       taken.published.merge(taken.committed);
-      add_to(taken.published, question_of_pushed(commits));
+      if (!is_coming) add_to(taken.published, question_of_pushed(commits));
     }
     return false;
   });
@@ -149,7 +153,13 @@ std::string said_of_pushed_secrets(const std::string& commit, const path& direct
   const auto names = surroundings_here().git(directory, question_of_pushed({commit}));
   std::set<std::string> secrets;
   add_secrets(names.value_or(""), secrets);
-  return secrets.empty() ? "" : "it publishes " + named(secrets);
+  if (secrets.empty()) return "";
+  // Who has heard of them and deletes them by one more commit would publish them all the same.
+  std::vector<std::string> question = {"ls-tree", "-z", "--name-only", "--full-tree", commit};
+  question.insert(question.end(), secrets.begin(), secrets.end());
+  const auto left = surroundings_here().git(directory, std::move(question));
+  const bool are_left = left && split_records(*left).size() == secrets.size();
+  return "it publishes " + named(secrets) + (are_left ? "" : ", since earlier commits have them");
 }
 
 }  // namespace brask

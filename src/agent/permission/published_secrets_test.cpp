@@ -22,7 +22,7 @@ TEST(PublishedSecrets, AreToldBeforeTheyArePublished) {
   project.git({"commit", "-qm", "One"});
   project.git({"update-ref", "refs/remotes/origin/main", "HEAD"});
   for (const char* file : {"passwords.txt", ".env", "page.html"}) project.write(file, "x\n");
-  const std::string one = "it publishes passwords.txt, called like secrets";
+  const std::string one = "it publishes passwords.txt, which may hold keys or passwords";
   for (const auto& [line, expected] : Cases{{"git push", ""},
                                             {"git add -A && git commit -m x", ""},
                                             {"git add -A && git commit -m x && git push", one},
@@ -36,7 +36,7 @@ TEST(PublishedSecrets, AreToldBeforeTheyArePublished) {
   const auto committed = [&](const char* line) {
     return said_of_committed_secrets(read_line(line), project.path(), surroundings_here());
   };
-  const std::string commits = "commits passwords.txt, called like secrets";
+  const std::string commits = "commits passwords.txt, which may hold keys or passwords";
   for (const auto& [line, expected] : Cases{{"git add -A && git commit -m x", commits},
                                             {"git add page.html && git commit -m x", ""},
                                             {"git add -A && git commit -m x && git push", ""},
@@ -74,7 +74,9 @@ TEST(PublishedSecrets, AreToldBeforeTheyArePublished) {
   EXPECT_EQ(said("git push"), unknown);
   std::filesystem::remove_all(project / ".git");
   EXPECT_EQ(said("(cd there && git add . && git commit -m x && git push)"), "");
-  EXPECT_EQ(said("git init && git add . && git commit -m x && git push o main"), unknown);
+  EXPECT_EQ(said("git init && git add . && git commit -m x && git push o main"), one);
+  EXPECT_EQ(committed("git init && git add . && git commit -m x"), commits);
+  EXPECT_EQ(committed("git init && git add page.html && git commit -m x"), "");
 }
 
 }  // namespace

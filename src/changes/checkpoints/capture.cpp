@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -19,6 +20,7 @@
 #include "base/files/change_time.h"
 #include "base/files/disk_room.h"
 #include "base/files/half_written.h"
+#include "base/files/is_within.h"
 #include "base/files/made_again.h"
 #include "base/files/read_open.h"
 #include "base/git/git_error.h"
@@ -584,6 +586,33 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
 }
 
+namespace {
+
+// Whether another repository there, such as a submodule, has all that is in it. A tree of the same
+// repository is kept by itself.
+bool is_looked_after(const fs::path& place, const fs::path& top) {
+  const auto git = is_there(place / ".git") ? git_directories(place) : std::nullopt;
+  const auto around = git ? git_directories(top) : std::nullopt;
+  bool is_clean = around && git->shared == around->shared;
+  if (!git || is_clean) return is_clean;
+  attempt("changes", "Can't look into " + place.string(), [&] {
+    is_clean = working_tree_status(place, 0, 0, {.time = std::chrono::seconds(1)}).changes.empty();
+  });
+  return is_clean;
+}
+
+// Whether a link leads to what only lies elsewhere, such as tables on a larger disk.
+bool leads_out(const fs::path& link, const fs::path& top) {
+  std::error_code error;
+  if (!fs::is_symlink(link, error)) return false;
+  const fs::path target = fs::canonical(link, error);
+  return !error && !is_within(target, top) && !is_made_again(target) &&
+         std::ranges::find(target, fs::path(".cache")) == target.end() &&
+         ::access(target.c_str(), W_OK) == 0;
+}
+
+}  // namespace
+
 Unkept unkept_by_checkpoints(const fs::path& top) {
   const CaptureLimits limits;
   const WorkingTreeStatus status = working_tree_status(top, limits.files, limits.all_files / 2,
@@ -591,18 +620,23 @@ Unkept unkept_by_checkpoints(const fs::path& top) {
   Unkept unkept;
   CheckpointSnapshot now;
   Capture capture(now, top, limits);
-  // What is in another repository that one looks after.
   const auto miss = [&](const fs::path& place) {
-    if (!is_made_again(place) && !is_there(place / ".git")) unkept.missed.insert(place);
+    if (!is_made_again(place) && !is_looked_after(place, top)) unkept.missed.insert(place);
   };
   for (const auto& change : status.changes) {
     const bool counts = is_for_checkpoints(change.path);
     if (counts && capture.add(change)) continue;
     unkept.all.insert(top / change.path);
-    if (counts && !now.omissions.back().is_link()) miss(top / change.path);
+    const bool is_link = counts && now.omissions.back().is_link();
+    if (counts && (!is_link || leads_out(top / change.path, top))) miss(top / change.path);
   }
   for (const std::string& path : capture.add_ignored(status.ignored, {})) miss(top / path);
-  for (const std::string& path : status.ignored) unkept.all.insert(top / path);
+  for (const std::string& path : status.ignored) {
+    const fs::path place = top / path;
+    unkept.all.insert(place);
+    const bool is_elsewhere = is_there(place / ".git") || leads_out(place, top);
+    if (is_elsewhere && !path.starts_with(".brask")) miss(place);
+  }
   return unkept;
 }
 

@@ -222,6 +222,25 @@ TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   EXPECT_EQ(unkept_by_checkpoints(work.path()).missed.size(), more.missed.size() + 1001);
 }
 
+// The project only leads there, so no checkpoint of it has what is in them.
+TEST(CaptureWorkspace, NamesWhatOnlyLiesElsewhere) {
+  const TestRepository work, other;
+  const TemporaryDirectory disk;
+  other.write("a", "one");
+  other.commit();
+  work.add_submodule(other, "lib");
+  work.write(".gitignore", "tables\nmodules\nclone\n");
+  work.commit();
+  fs::create_directory_symlink(disk.path(), work / "tables");
+  fs::create_directories(disk / "node_modules");
+  fs::create_directory_symlink(disk / "node_modules", work / "modules");
+  other.git({"clone", "-q", ".", work / "clone"});
+  const auto missed = [&] { return unkept_by_checkpoints(work.path()).missed; };
+  EXPECT_EQ(missed(), LeftOut{work / "tables"});
+  for (const char* file : {"lib/a", "clone/a"}) work.write(file, "his line");
+  EXPECT_EQ(missed(), (LeftOut{work / "clone", work / "lib", work / "tables"}));
+}
+
 // Git tells how long a text is in its repository, which its filters may change.
 TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
   const TestRepository work;

@@ -680,7 +680,11 @@ TEST_F(GitCommandsTest, PushKeysOnlyOnceTheUserHasHeardOfThem) {
   for (const char* file : {".env", "page.html"}) repository_.write(file, "x\n");
   repository_.commit();
   const Json to_origin = {{"remote", "origin"}, {"branch", "main"}};
-  EXPECT_THAT(failure("git_push", to_origin), HasSubstr("it publishes .env, called like secrets"));
+  EXPECT_THAT(failure("git_push", to_origin), HasSubstr("it publishes .env, which may hold keys"));
+  // Who takes that for done with one more commit hears that it isn't.
+  repository_.git({"rm", "-q", "--cached", ".env"});
+  repository_.git({"commit", "-qm", "Without the keys"});
+  EXPECT_THAT(failure("git_push", to_origin), HasSubstr("since earlier commits have them"));
   EXPECT_EQ(repository_.git({"ls-remote", remote}), "");
   EXPECT_EQ(call("git_push", to_origin)["success"], true);
   repository_.write("page.html", "2\n");

@@ -17,6 +17,8 @@ std::string said_of_published_secrets(const ShellLine& line, const std::filesyst
 // like secrets". The next push publishes them.
 std::string said_of_committed_secrets(const ShellLine& line, const std::filesystem::path& directory,
                                       const Surroundings& around);
+// Whether a line may commit anything.
+bool may_commit(const ShellLine& line);
 // The same as the first before somebody pushes a commit of a repository on this machine.
 std::string said_of_pushed_secrets(const std::string& commit,
                                    const std::filesystem::path& directory);

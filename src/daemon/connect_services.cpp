@@ -9,6 +9,7 @@
 #include "base/log/log.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/committed_edits.h"
 #include "changes/worktrees/left_work.h"
 #include "changes/worktrees/switched_branch.h"
 #include "changes/worktrees/worktree_commands.h"
@@ -69,6 +70,12 @@ std::shared_ptr<void> take_pictures(Services& services, const std::string& sessi
   });
 }
 
+SessionScope scope_of(const EngineSettings& config) {
+  return {.workspace_id = config.place.workspace_id,
+          .workspace_path = config.workdir.text,
+          .remote_connection_id = config.place.connection_id};
+}
+
 // What conversations have of the other services.
 void connect_conversations(Services& services) {
   services.errands.connect_questions([&](const std::string& session) -> std::optional<std::string> {
@@ -96,30 +103,29 @@ void connect_conversations(Services& services) {
     host.instructions = project_instructions;
     return subagents(std::move(host));
   });
-  parts.ports.push_back([&](const EngineSettings& config, const EventBus& events,
-                            KernelPorts& ports) {
-    std::shared_ptr<DaemonCheckpointPort> checkpoints;
-    if (const auto directory = config.workdir.here()) {
-      checkpoints = std::make_shared<DaemonCheckpointPort>(
-          services.checkpoints, services.workspaces, config.place.workspace_id.value_or(""),
-          *directory);
-    }
-    ports.checkpoints = checkpoints;
-    ports.will_begin = [&queue = services.turn_queue](const std::string& turn) {
-      return queue.will_start(turn);
-    };
-    ChangeRecording recording = recording_of(services,
-                                             {.workspace_id = config.place.workspace_id,
-                                              .workspace_path = config.workdir.text,
-                                              .remote_connection_id = config.place.connection_id},
-                                             events, checkpoints);
-    // An assistant may give itself another identity.
-    recording.heard = [&services, events](const std::filesystem::path& file) {
-      attempt<Failure>("workspaces", "",
-                       [&] { sync_identity_for_file_path(services.workspaces, file, events); });
-    };
-    ports.mutations = std::make_shared<ChangeRecorder>(std::move(recording));
-  });
+  parts.ports.push_back(
+      [&](const EngineSettings& config, const EventBus& events, KernelPorts& ports) {
+        std::shared_ptr<DaemonCheckpointPort> checkpoints;
+        if (const auto directory = config.workdir.here()) {
+          checkpoints = std::make_shared<DaemonCheckpointPort>(
+              services.checkpoints, services.workspaces, config.place.workspace_id.value_or(""),
+              *directory);
+        }
+        ports.checkpoints = checkpoints;
+        ports.will_begin = [&queue = services.turn_queue](const std::string& turn) {
+          return queue.will_start(turn);
+        };
+        ChangeRecording recording = recording_of(services, scope_of(config), events, checkpoints);
+        // An assistant may give itself another identity.
+        recording.heard = [&services, events](const std::filesystem::path& file) {
+          attempt<Failure>("workspaces", "",
+                           [&] { sync_identity_for_file_path(services.workspaces, file, events); });
+        };
+        ports.mutations = std::make_shared<ChangeRecorder>(std::move(recording));
+      });
+  parts.said_of_commit = [&](const EngineSettings& config, const std::string& session) {
+    return said_of_edits_beside(services.reviews, scope_of(config), session, services.events);
+  };
   parts.reach = [&ssh = services.ssh](const std::string& connection, const std::string& root,
                                       const std::filesystem::path& session) {
     return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);

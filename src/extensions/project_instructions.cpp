@@ -115,9 +115,7 @@ class ProjectInstructions final : public KernelExtension {
     std::string told = tell(turn.holds);
     if (!told.empty()) turn.extra_context.push_back(std::move(told));
   }
-  std::string after_compaction(const HoldsText& holds) override {
-    return holds(kHeading) ? "" : tell(holds);
-  }
+  std::string after_compaction(const HoldsText& holds) override { return tell(holds); }
 
  private:
   std::string tell(const HoldsText& holds) {
@@ -131,10 +129,12 @@ class ProjectInstructions final : public KernelExtension {
     }
     const bool is_held = holds && holds(kHeading);
     const std::string version = sha256_hex(text);
-    if (is_held ? told_ == version : text.empty()) return "";
+    const bool is_new = told_ != version;
+    // A summary may have the heading, and not the text.
+    if (is_held ? !is_new && holds(text) : text.empty()) return "";
     told_ = version;
     std::string told(kHeading);
-    if (is_held) told += text.empty() ? kNone : kAnew;
+    if (is_held && is_new) told += text.empty() ? kNone : kAnew;
     if (!text.empty()) told.append("\n\n").append(kBroughtByProject).append("\n\n").append(text);
     return told;
   }

@@ -81,10 +81,14 @@ TEST_F(ProjectInstructionsTest, AreToldWhileTheConversationLacksThem) {
   replace_file(file, "Use tabs.\n");
   EXPECT_THAT(told(), HasSubstr("Use tabs."));
 
-  conversation.clear();  // as when it was summed up
-  for (const bool is_held : {true, false}) {
-    const std::string again = extension->after_compaction([&](auto) { return is_held; });
-    EXPECT_EQ(again.find("Use tabs.") == again.npos, is_held);
+  const std::string whole = conversation;
+  const std::string heading = "## Instructions of the project (AGENTS.md)";
+  for (const std::string& left : {whole, heading + "\n- tabs, not spaces", std::string()}) {
+    conversation = left;
+    const std::string again = extension->after_compaction(
+        [&](std::string_view text) { return left.find(text) != left.npos; });
+    EXPECT_EQ(again.find("Use tabs.") == again.npos, left == whole) << left;
+    EXPECT_EQ(again.find("They have changed"), again.npos) << left;
   }
   std::string lines;
   for (int i = 0; i < 10'000; ++i) lines += "Rule " + std::to_string(i) + "\n";

@@ -142,9 +142,11 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
              : "";
 }
 
+bool may_commit(const ShellLine& line) { return has_word(line, "commit"); }
+
 std::string said_of_committed_secrets(const ShellLine& line, const path& directory,
                                       const Surroundings& around) {
-  if (!has_word(line, "commit")) return "";
+  if (!may_commit(line)) return "";
   const SecretsTaken taken = taken_by(line, directory, around);
   return taken.committed.empty() ? "" : "commits " + named(taken.committed);
 }

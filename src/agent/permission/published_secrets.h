@@ -17,6 +17,8 @@ std::string said_of_published_secrets(const ShellLine& line, const std::filesyst
 // may hold keys or passwords". The next push publishes them.
 std::string said_of_committed_secrets(const ShellLine& line, const std::filesystem::path& directory,
                                       const Surroundings& around);
+// Whether a line may commit anything.
+bool may_commit(const ShellLine& line);
 // The same as the first before somebody pushes a commit of a repository on this machine. Files that
 // only earlier commits have are told as such.
 std::string said_of_pushed_secrets(const std::string& commit,

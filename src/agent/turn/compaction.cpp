@@ -91,13 +91,6 @@ bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
   try {
     if (!end) throw Failure(std::string(kTooShort));
     replace_by_summary(context, *end, {.tokens_before = tokens_before, .receipt = receipt});
-    // Where even the summary is too long, another one in every round would help nobody.
-    if (session_.meta.last_context_tokens >= effective_threshold(session_.config)) {
-      put_off();
-    } else {
-      session_.summary_pause = {};
-    }
-    return true;
   } catch (const Cancelled&) {
     failed("cancelled by user");
     throw;
@@ -105,6 +98,24 @@ bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
     failed(error.what());
     throw;
   }
+  if (trigger != CompactionTrigger::manual) tell_again();  // else the next turn does it
+  // Where even the summary is too long, another one in every round would help nobody.
+  if (session_.meta.last_context_tokens >= effective_threshold(session_.config)) {
+    put_off();
+  } else {
+    session_.summary_pause = {};
+  }
+  return true;
+}
+
+// What extensions have told before the turn, and the summary lacks.
+void Compaction::tell_again() {
+  const std::vector<std::string> said = visible_texts(session_);
+  const std::string text =
+      session_.extensions.after_compaction([&](std::string_view it) { return is_in(said, it); });
+  if (text.empty()) return;
+  turn_.append_feedback("[harness]", text);
+  session_.meta.last_context_tokens = size_of(session_, visible_context(session_).items);
 }
 
 // What stands before `end`.

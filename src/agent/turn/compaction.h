@@ -32,6 +32,7 @@ class Compaction {
   std::optional<std::size_t> find_end(const ModelContext& context, CompactionTrigger trigger) const;
   void replace_by_summary(const ModelContext& context, std::size_t end, CompactionCut cut);
   std::string sum_up(const ModelContext& context, std::size_t end, CompactionCut& cut);
+  void tell_again();
   void put_off();
 
   const TurnLog& turn_;

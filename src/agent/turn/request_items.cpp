@@ -47,6 +47,11 @@ std::vector<std::string> visible_texts(const SessionCore& session) {
   return texts;
 }
 
+bool is_in(const std::vector<std::string>& texts, std::string_view text) {
+  return std::ranges::any_of(
+      texts, [&](const std::string& it) { return it.find(text) != std::string::npos; });
+}
+
 bool refuses_new_images(const SessionCore& session, const ModelError& error) {
   return is_about_images(error) && has_new_images(session);
 }

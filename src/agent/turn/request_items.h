@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "agent/turn/turn_log.h"
@@ -14,6 +15,8 @@ namespace brask {
 ModelContext visible_context(const SessionCore& session);
 // What each of its items says.
 std::vector<std::string> visible_texts(const SessionCore& session);
+// Whether one of them has the text.
+bool is_in(const std::vector<std::string>& texts, std::string_view text);
 
 // Whether the service says that it refuses images, and there are some that it hasn't taken yet.
 bool refuses_new_images(const SessionCore& session, const ModelError& error);

@@ -113,9 +113,9 @@ void Turn::begin() {
   session_.emit(std::move(started));
 }
 
-// What there is to say when the turn before hasn't done its work, and ended after the user has written
-// his message. Of earlier ones the turn before has heard, and the model still reads that. A turn of
-// which nobody has noted the end was cut off.
+// What there is to say when the turn before hasn't done its work, and ended after the user has
+// written his message. Of earlier ones the turn before has heard, and the model still reads that. A
+// turn of which nobody has noted the end was cut off.
 std::string Turn::waited_in_vain() const {
   const std::uint64_t written = input_.written_at;
   if (written == 0) return "";
@@ -169,10 +169,7 @@ Turn::End Turn::hear() {
     if (!conversation) conversation = visible_texts(session_);
     return *conversation;
   };
-  const auto holds = [&](std::string_view text) {
-    return std::ranges::any_of(
-        said(), [&](const std::string& item) { return item.find(text) != std::string::npos; });
-  };
+  const auto holds = [&](std::string_view text) { return is_in(said(), text); };
   const auto helper_limits = [of_mode = mode.helper_limits, late = session_.late_limit] {
     auto all = of_mode ? of_mode() : ExtensionRuntime::Extensions();
     all.insert(all.begin(), late);

@@ -1,14 +1,17 @@
 #include "changes/review/committed_edits.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 
+#include "agent/permission/losses.h"
 #include "base/files/read_file.h"
 #include "base/files/read_once.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
+#include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "changes/checkpoints/on_disk.h"
@@ -197,6 +200,28 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
       CommittedEdits(events).accept([&] { return reviews.open(scope); }, [](const auto&) {});
     }
   });
+}
+
+std::string said_of_edits_beside(ReviewStore& reviews, const SessionScope& place,
+                                 const std::string& session, const EventBus& events) {
+  std::map<fs::path, std::set<std::string>> editors;
+  attempt("changes", "Nobody says whose edits a commit takes along", [&] {
+    const ReviewScope scope = reviews.scope_of(place);
+    CommittedEdits(events).accept([&] { return reviews.open(scope); },
+                                  [&](const OpenReview& review) {
+                                    for (const auto& [id, its] : review.index().sessions) {
+                                      for (const auto& it : its.operations)
+                                        editors[review.place_of(it.file_path)].insert(id);
+                                    }
+                                  });
+  });
+  Losses shared;
+  for (const auto& [file, sessions] : editors) {
+    if (sessions.size() > 1 && sessions.contains(session)) shared[file];
+  }
+  if (shared.empty()) return "";
+  return fill_in("other chats have edits in {} that you haven't decided on",
+                 named_briefly(shared, place.workspace_path.value_or("")));
 }
 
 }  // namespace brask

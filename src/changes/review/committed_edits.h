@@ -7,6 +7,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "base/rpc/event_bus.h"
@@ -49,5 +50,10 @@ class CommittedEdits {
 // Accepts them in all workspaces around these files.
 void accept_committed(ReviewStore& reviews, const std::vector<std::filesystem::path>& files,
                       const EventBus& events);
+
+// What the user has to know before a session commits: in files that it has edited others may have
+// begun something, which goes along. Empty when there is nothing that he could still refuse.
+std::string said_of_edits_beside(ReviewStore& reviews, const SessionScope& place,
+                                 const std::string& session, const EventBus& events);
 
 }  // namespace brask

@@ -16,6 +16,7 @@
 #include "base/process/child.h"
 #include "base/rpc/answer_of.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
@@ -115,6 +116,34 @@ TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
   EXPECT_EQ(daemon.content("new"), "none");
   EXPECT_EQ(daemon.call("get_session_stats"),
             R"({"session_id":"s","total_changes":0,"total_files":0,"total_turns":0})");
+}
+
+TEST_F(ReviewTest, TellsOfEditsThatACommitTakesAlong) {
+  const TestRepository project;
+  const auto said = [&](const std::string& session) {
+    return said_of_edits_beside(daemon.reviews, {.workspace_path = project.path()}, session,
+                                daemon.events);
+  };
+  const auto edit = [&](const std::string& session, const char* name, const std::string& text) {
+    const FileState before = look(project.path() / name);
+    project.write(name, text);
+    ChangeRecorder({.store = daemon.reviews,
+                    .scope = daemon.reviews.scope_of({.workspace_path = project.path()}),
+                    .root = project.path(),
+                    .events = daemon.events})
+        .record({session, "t", 1, "Write"}, {name, before, look(project.path() / name)});
+  };
+  project.write("app.py", "1\n2\n3\n4\n5\n");
+  project.commit();
+  edit("feature", "app.py", "1\n2\n3\n4\n5\nhalf\n");
+  edit("hotfix", "mine.py", "x\n");
+  EXPECT_EQ(said("hotfix"), "");
+  edit("hotfix", "app.py", "fixed\n2\n3\n4\n5\nhalf\n");
+  EXPECT_EQ(said("hotfix"), "other chats have edits in app.py that you haven't decided on");
+  EXPECT_EQ(said("third"), "");
+  project.commit();
+  edit("hotfix", "app.py", "more\n2\n3\n4\n5\nhalf\n");
+  EXPECT_EQ(said("hotfix"), "") << "theirs are committed";
 }
 
 TEST_F(ReviewTest, ShowsTextsInOtherEncodings) {

@@ -411,6 +411,9 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
           events,
           [bridge] {
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
+          },
+          [this, id, config = setup.config] {
+            return parts_.said_of_commit ? parts_.said_of_commit(config, id) : "";
           }),
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events,

@@ -29,6 +29,10 @@ struct SessionParts {
   // These complete the ports of a session. The config says where the session works.
   std::vector<std::function<void(const EngineSettings&, const EventBus&, KernelPorts&)>> ports;
 
+  // What the user has to know before a session commits what it has edited. Empty when there is
+  // nothing.
+  std::function<std::string(const EngineSettings&, const std::string& session)> said_of_commit;
+
   // Reaches a directory of another machine, for a session with that directory of its own here.
   // Throws Failure when that machine isn't connected. Without it no session works elsewhere.
   std::function<std::shared_ptr<WorkspacePort>(

@@ -5,6 +5,8 @@
 #include <set>
 
 #include "agent/permission/dangerous_command.h"
+#include "agent/permission/published_secrets.h"
+#include "agent/permission/shell_line.h"
 #include "agent/tool_effects.h"
 #include "base/log/log.h"
 #include "base/net/url.h"
@@ -191,6 +193,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     if (!secret.empty()) question.description += " (shows " + secret + ")";
     const std::string committed = said_of_committed_by(*shell, paths);
     if (!committed.empty()) question.description += " (" + committed + ")";
+    const std::string beside = may_commit(read_line(shell->command)) ? said_of_commit_() : "";
+    if (!beside.empty()) question.description += " (" + beside + ")";
     const Losses lost =
         unkept_by(*shell, paths.root(), is_same_tool(request.tool_name, "job_start"));
     if (lost.empty()) continue;

@@ -25,16 +25,19 @@ class DaemonPermissionPort : public PermissionPort {
   // Throws Failure when one can't be read: then nothing is allowed.
   using Rules = std::function<PermissionRuleLists(std::string_view agent)>;
 
+  // `said_of_commit` gives what the user has to know before the session commits what it has edited.
   DaemonPermissionPort(std::shared_ptr<DaemonPermissionBroker> broker, std::string session_id,
                        std::string project_id, std::shared_ptr<WorkspacePort> workspace,
-                       Rules rules, EventBus events, std::function<Moment()> now)
+                       Rules rules, EventBus events, std::function<Moment()> now,
+                       std::function<std::string()> said_of_commit)
       : broker_(std::move(broker)),
         session_id_(std::move(session_id)),
         project_id_(std::move(project_id)),
         workspace_(std::move(workspace)),
         rules_(std::move(rules)),
         events_(std::move(events)),
-        now_(std::move(now)) {}
+        now_(std::move(now)),
+        said_of_commit_(std::move(said_of_commit)) {}
 
   ApprovalDecision authorize(const PermissionRequest& request) override;
   FileTest kept_files(std::string_view tool, const std::string& directory,
@@ -51,6 +54,7 @@ class DaemonPermissionPort : public PermissionPort {
   const Rules rules_;
   const EventBus events_;
   const std::function<Moment()> now_;
+  const std::function<std::string()> said_of_commit_;
 };
 
 }  // namespace brask

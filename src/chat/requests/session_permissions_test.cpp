@@ -28,7 +28,8 @@ struct SessionPermissionsTest : testing::Test {
                             EventBus(64),
                             [] {
                               return DaemonPermissionPort::Moment{"turn", "round"};
-                            }};
+                            },
+                            [] { return "others have edits there"; }};
 
   // What is decided without asking; "asks" otherwise, and then the user answers.
   std::string authorize(const std::string& tool, std::vector<PermissionIntent> intents,
@@ -221,6 +222,8 @@ TEST_F(SessionPermissionsTest, TellsTheUserWhereACommandRuns) {
               told + " (\"Always\" means this very line in this chat until you close the window)")
         << directory;
   }
+  EXPECT_EQ(run("git commit -am Fix"), "asks");
+  EXPECT_THAT(shown, testing::StartsWith(" (others have edits there) ("));
 }
 
 TEST_F(SessionPermissionsTest, RulesOfTheSettingsGoBeforeModes) {

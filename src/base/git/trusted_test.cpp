@@ -117,8 +117,10 @@ TEST_F(TrustTest, IsNotForThemToGive) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
   sh("git config filter.x.clean 'cat; [ -e done ] || { touch done; rm -r .git/hooks; cp "
      ".git/config c; cat c > .git/config; git init -q inner; export "
-     "GIT_COMMITTER_NAME=a GIT_COMMITTER_EMAIL=a GIT_AUTHOR_NAME=a GIT_AUTHOR_EMAIL=a; git -C inner "
-     "commit -q --allow-empty -m x; git update-ref HEAD $(git commit-tree -m x HEAD^{tree}); }'; cp "
+     "GIT_COMMITTER_NAME=a GIT_COMMITTER_EMAIL=a GIT_AUTHOR_NAME=a GIT_AUTHOR_EMAIL=a; git -C "
+     "inner "
+     "commit -q --allow-empty -m x; git update-ref HEAD $(git commit-tree -m x HEAD^{tree}); }'; "
+     "cp "
      "-a . ../copy; touch ../copy/a");
   const GitOptions ours{.changes = true, .fills_tree = true};
   EXPECT_TRUE(run_git(outside / "copy", {"add", "a"}, ours).status.success());

@@ -126,9 +126,9 @@ void refuse_marks(const PanelGit& git, const Texts& paths) {
   if (!files.empty()) refuse_marked(listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files));
 }
 
-// An agent, or a command in a terminal, may have staged them. Git notes in its index which files were
-// in conflict; others may well be about such marks. Who commits all takes what stands in the files by
-// now.
+// An agent, or a command in a terminal, may have staged them. Git notes in its index which files
+// were in conflict; others may well be about such marks. Who commits all takes what stands in the
+// files by now.
 void refuse_staged_marks(const PanelGit& git, bool all = false) {
   const auto tree = git.tree_around();
   if (!tree || tree->under_way().empty()) return;

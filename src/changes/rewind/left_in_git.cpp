@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/git/git_error.h"
 #include "base/files/read_file.h"
+#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"

@@ -228,7 +228,7 @@ void CommandLosses::record() {
                           : it.stamp == json_file_stamp(it.place);
   };
   for (const File& it : files_) {
-    if (it.may_go_later && is_as_before(it)) leave_kept(*it.kept, it.before.changed_at_ms);
+    if (it.may_go_later && is_as_before(it)) leave_kept(*it.kept);
   }
   std::erase_if(files_, is_as_before);
   if (files_.empty()) return;
@@ -242,7 +242,7 @@ void CommandLosses::record() {
     if (it.is_written && is_gone && review.last_edit(by_.session_id, recorded)) continue;
     recording_->heard(it.place);
     if (it.kept) {
-      record_kept(review, edits, *it.kept, it.before.changed_at_ms, steps);
+      record_kept(review, edits, *it.kept, steps);
     } else if (it.before.link && is_gone) {
       edits.add(edit_by(*recording_, by_, it.place), it.before, {});
     }

@@ -34,8 +34,6 @@ struct Stager {
 struct StagedThen {
   Staged files = {};
   std::set<std::string> unclear = {};
-  // What the same have taken from the index and the file, and isn't back in that.
-  std::set<std::string> lost = {};
 };
 
 // To be asked once the files are back. `moments` are those since the first of the turns began; of

@@ -153,7 +153,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
              .directory = without_links(recording_->root),
-             .is_unkept = !is_kept,
              .is_late = by_.begun_at_ms > 0,
              .unparked = parked_});
   noted.save(review.directory());
@@ -331,7 +330,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
                !before                                       ? "?"
                : before->content || !before->exists || !last ? digest_of(*before)
                                                              : last->after,
-               found == found_.end() ? 0 : found->second.state.changed_at_ms, present);
+               present);
     return false;
   }
   if (is_named && !machine) recording_->heard(place);
@@ -496,7 +495,6 @@ void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
   if (this_one == noted.steps.end()) return;
   if (is_all_told_) return void(noted.steps.erase(this_one));
   this_one->ended_at_ms = ended_at_ms_;
-  this_one->was_stopped = was_stopped_;
   this_one->parked = without_parked(parked, parked_);
   this_one->unparked = without_parked(parked_, parked);
 }

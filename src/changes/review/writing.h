@@ -30,10 +30,7 @@ class Writing final : public FileMutationPort::Watch {
  public:
   Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
           std::shared_ptr<Guarded<Parked>> parked_before);
-  ~Writing() override {
-    was_stopped_ = !has_ended_;
-    end({});
-  }
+  ~Writing() override { end({}); }
 
   void name(const std::string& path) override { see(path, true); }
   void unname() override;
@@ -84,7 +81,7 @@ class Writing final : public FileMutationPort::Watch {
     FileState before;
   };
   std::map<std::filesystem::path, Gone> gone_;  // edited files that the tool has removed
-  bool has_ended_ = false, was_stopped_ = false;
+  bool has_ended_ = false;
   bool waits_ = false;       // for leave, and has done nothing
   bool is_all_told_ = true;  // by the agent: exactly what the tool has changed
   Guarded<std::string> lost_;

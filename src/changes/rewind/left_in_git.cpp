@@ -45,23 +45,6 @@ std::vector<Stager> stagers_beside(const RetiredWork& work) {
   return all;
 }
 
-// What went of these files, if anything was ever staged of them.
-EditsOfFiles taken_back(const RetiredWork& work, const std::vector<std::string>& files) {
-  EditsOfFiles taken;
-  if (work.moments.empty()) return taken;
-  for (const std::string& path : files) taken[path];
-  FilePaths staged;
-  for (const CheckpointSnapshot& moment : work.moments) {
-    for (const CheckpointFileRecord& it : moment.files) {
-      if (!it.in_index().empty() && taken.contains(it.path)) staged.insert(it.path);
-    }
-  }
-  for (auto& [path, stood] : states_in_snapshot(work.moments.back(), staged)) {
-    taken[path] = {{path, look(work.workspace / path), stood}};
-  }
-  return taken;
-}
-
 }  // namespace
 
 Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& now,
@@ -137,12 +120,11 @@ Reasons moved_submodules(const RetiredWork& work, const FilePaths& paths) {
   return moved;
 }
 
-void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
-                const std::map<fs::path, FileState>& stood,
+void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& stood,
                 std::map<std::string, std::string>& left, const fs::path& undo) try {
   const auto& moments = work.moments.empty() ? work.staged : work.moments;
   std::map<fs::path, EditsOfFiles> trees;
-  if (!moments.empty()) trees[moments.front().index_of()] = taken_back(work, files);
+  if (!moments.empty()) trees[moments.front().index_of()];
   for (const auto& [place, then] : stood) {
     const fs::path top = top_of(place), path = place.lexically_relative(top);
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};

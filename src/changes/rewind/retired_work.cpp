@@ -13,7 +13,7 @@
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/file_lists.h"
-#include "changes/review/parked_again.h"
+#include "changes/review/left_in_stash.h"
 
 namespace brask {
 
@@ -57,17 +57,17 @@ std::optional<FileState> KeptState::load() const {
 
 void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
                       const std::vector<TurnCheckpointRecord>& in_turns, bool tells_all) {
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-  is_untimed = !has_exact_times(
-                   checkpoints.empty() ? workspace : fs::path(checkpoints.back().workspace_path)) ||
-               !std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) ||
-               (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick);
-  if (is_untimed) {
-    tells_all = true;
-    untold.push_back({0, std::numeric_limits<std::uint64_t>::max()});
-  } else {
+  const bool is_in_order =
+      std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) &&
+      (checkpoints.empty() || checkpoints.back().captured_at_ms <= now_ms() + kClockTick);
+  if (is_in_order) {
     checkpoints.insert(checkpoints.end(), in_turns.begin(), in_turns.end());
     std::ranges::stable_sort(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+  } else {
+    // Somebody has put the clock back, so nobody knows who came first.
+    checkpoints.resize(1);
+    checkpoints.front().snapshot.captured_at_ms = checkpoints.front().snapshot.looked_at_ms = 0;
+    beside.push_back({0, UINT64_MAX});
   }
   const TurnCheckpointRecord* unnoted = nullptr;  // a turn of which nobody knows what ran
   const auto end_at = [&](std::uint64_t end) {
@@ -87,7 +87,7 @@ void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
     end_at(it.captured_at_ms);
     if (!it.notes_tools && it.boundary == TurnCheckpointBoundary::before_turn) unnoted = &it;
   }
-  end_at(now);
+  end_at(now_ms());
 }
 
 void RetiredWork::add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
@@ -133,8 +133,10 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (!it.moved_from.empty()) {
         const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
         const bool is_theirs = session == session_id && it.turn_id;
-        if (old && now && !is_theirs) renamed[*old] = *now;
-        if (old && now && is_theirs && goes(it)) moved.emplace_back(*old, *now);
+        if (!old || !now || (is_theirs && !goes(it))) continue;
+        auto& steps = (is_theirs ? edits : others)[*now];
+        steps.push_back(it);
+        steps.back().moved_from = *old;
         continue;
       }
       if (it.file_path) {
@@ -144,17 +146,9 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
           elsewhere.emplace(review.resolve(*it.file_path), it);
         }
       } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
-        if (it.ended_at_ms > 0 || it.is_running) {
-          unseen.push_back(it.span());
-          continue;
-        }
-        // It has died with its daemon, and nobody knows when. Others may have written since.
-        ToolSpan& whole = untold.emplace_back(0, std::numeric_limits<std::uint64_t>::max());
-        for (const CheckpointSnapshot& moment : moments) {
-          const bool is_before = moment.captured_at_ms <= it.begun_at_ms;
-          (is_before ? whole.begin : whole.end) = moment.captured_at_ms;
-          if (!is_before) break;
-        }
+        // One that has died with its daemon did so nobody knows when, and others may have written
+        // since.
+        (it.ended_at_ms > 0 || it.is_running ? unseen : untold).push_back(it.span());
       } else if (session != session_id && it.end() >= since) {
         if (!session.empty()) sessions_beside.insert(session);
         const fs::path directory = it.directory.value_or(workspace);
@@ -195,12 +189,10 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
                 .after = keep(it.after).digest});
     }
   }
-  if (is_untimed) return;  // they stay as they were recorded
-  for (auto& [path, all] : edits) std::ranges::stable_sort(all, {}, &TurnStep::begun_at_ms);
 }
 
 void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
-  if (moments.empty() || is_untimed) return;
+  if (moments.empty() || moments.front().captured_at_ms == 0) return;
   for (const std::string& session : sessions_beside) {
     std::vector<TurnCheckpointRecord> all = checkpoints.list_in_turns(session);
     attempt<Failure>("changes", "Nobody knows what another chat has kept", [&] {
@@ -219,45 +211,17 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
   std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
 }
 
-void RetiredWork::find_unkept() {
-  std::ranges::sort(unseen, {}, &ToolSpan::begin);
-  std::uint64_t last = 0;
-  for (ToolSpan& it : unseen) {
-    it.is_unkept = std::ranges::none_of(moments, [&](const CheckpointSnapshot& moment) {
-      return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
-    });
-    last = it.begin;
-  }
-}
-
 void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
+  if (moments.front().captured_at_ms == 0) moments.back().captured_at_ms = UINT64_MAX;
   const auto &then = moments.front().git_head, &head = moments.back().git_head;
-  if (!then || !head || then == head) return;
+  if (!then || !head || then == head || unseen.empty()) return;
+  // Whoever has concluded a merge that a command has begun: what it brought is in these commits.
+  // And what they have changed in a file may have followed it to another name in a merge.
   const std::string others = commits_of_others(
       workspace, *then, *head, moments.front().captured_at_ms / 1000, made_by_commands());
-  if (others.empty()) return;
-  FilePaths come;  // commits that the branch had only after a command
-  std::string of_commands;
-  for (std::size_t at = 1; at < moments.size(); ++at) {
-    const CheckpointSnapshot &before = moments[at - 1], &after = moments[at];
-    if (!before.git_head || !after.git_head || before.git_head == after.git_head ||
-        !ran_unseen(before.captured_at_ms + 1, after.captured_at_ms - kClockTick - 1)) {
-      continue;
-    }
-    const Output ids = run_git(
-        workspace, {"rev-list", "--parents", "^" + *before.git_head, *after.git_head, "--"});
-    for (std::string_view parents : split_lines(ids.text)) {
-      const std::string_view id = take_until(' ', parents);
-      come.emplace(id);
-      // What others have changed in a file may have followed it to another name.
-      if (parents.find(' ') != parents.npos) of_commands.append(id) += '\n';
-    }
-  }
-  for (const std::string_view id : split_lines(others)) {
-    if (come.contains(id)) of_commands.append(id) += '\n';
-  }
-  brought = files_in_commits(workspace, std::move(of_commands));
+  const Output merges = run_git(workspace, {"rev-list", "--merges", "^" + *then, *head, "--"});
+  brought = files_in_commits(workspace, others + merges.text);
 }
 
 void RetiredWork::add(const std::vector<SessionHold::Job>& jobs, const std::string& session_id,
@@ -294,35 +258,19 @@ void RetiredWork::add(const std::vector<SessionHold::Job>& jobs, const std::stri
 }
 
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
-  return std::ranges::any_of(
-      unseen, [&](const ToolSpan& it) { return begin <= it.end && it.begin <= end + kClockTick; });
+  const auto ran = [&](const ToolSpan& it) {
+    return begin <= it.end && it.begin <= end + kClockTick;
+  };
+  return std::ranges::any_of(unseen, ran) || std::ranges::any_of(untold, ran);
 }
 
 const MadeCommits& RetiredWork::made_by_commands() const {
-  if (made) return *made;
-  // Git notes whole seconds. What a branch had before a command began wasn't made by that.
-  std::map<std::string, std::uint64_t, std::less<>> there;  // since when at the latest
-  std::string known_ones =
-      "^" + (moments.empty() ? "HEAD" : moments.front().git_head.value_or("HEAD")) + "\n";
-  for (const CheckpointSnapshot& moment : moments) {
-    std::string question = known_ones, now;
-    for (const auto& [name, commit] : moment.branches) {
-      question += commit + "\n";
-      now += "^" + commit + "\n";
-    }
-    if (now.empty() || now == known_ones) continue;
-    const Output ids = run_git(workspace, {"rev-list", "--stdin"}, {.input = std::move(question)});
-    for (const std::string_view id : split_lines(ids.text))
-      there.emplace(id, moment.captured_at_ms);
-    known_ones = std::move(now);
+  if (!made) {
+    made = commits_made(workspace, [&](std::string_view, std::uint64_t second) {
+      return ran_unseen(second * 1000, second * 1000 + 999);  // git notes no less
+    });
   }
-  return made.emplace(commits_made(workspace, [&](std::string_view id, std::uint64_t second) {
-    const std::uint64_t begin = second * 1000;
-    const auto known = there.find(id);
-    const std::uint64_t end =
-        known == there.end() ? begin + 999 : std::min(begin + 999, known->second - kClockTick - 1);
-    return begin <= end && ran_unseen(begin, end);
-  }));
+  return *made;
 }
 
 bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,

@@ -38,9 +38,6 @@ struct KeptEdit {
   std::optional<std::uint32_t> folder_mode = {};  // see OperationRecord
 };
 
-// From where a file was moved, and to where.
-using FileMove = std::pair<std::string, std::string>;
-
 // To be filled in this order: the checkpoints, the reviews, the moments of others, the moment of
 // now. A "moment" is one of which there is a checkpoint.
 struct RetiredWork {
@@ -60,29 +57,21 @@ struct RetiredWork {
   std::vector<ToolSpan> untold = {};
   // What was taken from the stash while their commands ran, and put there.
   Parked unparked = {}, parked = {};
-  // The edits of the turns by their files, in order; and those of other chats and the user.
+  // The edits of the turns by their files, in order; and those of other chats and the user. What
+  // has moved a file is among those at the new place.
   std::map<std::string, std::vector<TurnStep>> edits = {};
   std::map<std::string, std::vector<TurnStep>> others = {};
-  // Edited files that the user has given another name, and what they are called now.
-  std::map<std::string, std::string> renamed = {};
-  // Those that commands of the turns have moved, in order.
-  std::vector<FileMove> moved = {};
   // The texts of those edits of the session that the user hasn't decided on yet.
   std::map<std::string, std::vector<KeptEdit>> kept = {};
   // Those of all other edits on record, by their digests.
   std::map<std::string, KeptState> accepted = {};
-  // Files in commits of others that a command of the turns has brought, as by a pull or a merge.
+  // Files in commits of others that have come since, as by a pull or a merge of a command.
   FilePaths brought = {};
   // The first edits of files outside the workspace, by their places. Only the user takes these
   // back.
   std::map<std::string, TurnStep> elsewhere = {};
 
   bool has_users_steps = false;  // among those
-
-  // No time says who came first: somebody has put the clock back since, or the disk knows only
-  // whole seconds. So `moments` and `edits` are in the order of their records then, and whatever no
-  // edit names is in doubt.
-  bool is_untimed = false;
 
   // What held_at() has asked git for, by moments.
   mutable std::map<std::size_t, std::map<std::string, std::optional<std::string>>> asked = {};
@@ -106,10 +95,7 @@ struct RetiredWork {
   // have written where files have changed while no tool of the turns ran.
   void add(const std::vector<SessionHold::Job>& jobs, const std::string& session_id,
            const TurnCut& cut);
-  // Finds out which unseen tools are unkept, for a tree in which these chats aren't at work: by
-  // whether there is a moment between the tool before and the beginning of each.
-  void find_unkept();
-  // Whether an unseen tool ran between these times.
+  // Whether an unseen tool ran between these times, or may have.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
   // The commits that unseen tools have made here, by git's whole log.
   const MadeCommits& made_by_commands() const;

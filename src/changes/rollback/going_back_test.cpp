@@ -62,7 +62,7 @@ class BesideOthers : public SessionHold {
                           .beside_tool = [&](const TurnOfTool& tool, bool has_ended) {
                             if (has_ended) pause();
                             if (pick(4) == 0) {  // it would take too long
-                              shared.insert(chat_of(tool.session_id).output);
+                              for (const Chat& it : chats) shared.insert(it.output);
                               return false;
                             }
                             checkpoints.capture_in_turn(
@@ -483,7 +483,7 @@ class BesideOthers : public SessionHold {
     const std::string id = turn_id(chat, chat.turns[target]);
     const auto gone = std::span(chat.turns).subspan(target);
     const Files before = read(), staged_before = staged();
-    std::set<std::string> left;
+    std::set<std::string> left, perhaps_his;
     tell((is_strict ? "roll back to " : "rewind to ") + id);
     Json done;
     try {
@@ -500,6 +500,9 @@ class BesideOthers : public SessionHold {
       if (const JsonArray* names = done["unrestoredFiles"].array()) {
         for (const Json& it : *names) left.emplace(*it.text());
       }
+      if (const JsonArray* names = done["perhapsYours"].array()) {
+        for (const Json& it : *names) perhaps_his.emplace(*it.text());
+      }
     } catch (const Failure& failure) {
       tell(std::string("  refused: ") + failure.what());
       if (read() != before) faults.push_back("A refusal has changed files");
@@ -515,7 +518,7 @@ class BesideOthers : public SessionHold {
           const auto may_go = [&] {
             // What the turns had from the commit goes with them.
             const auto from_commit = checked_out.find({path, line});
-            return retired.contains(line) ||
+            return retired.contains(line) || perhaps_his.contains(path) ||
                    (from_commit != checked_out.end() &&
                     std::ranges::count(gone, from_commit->second) > 0) ||
                    (left.contains(path) && is_committed(path, lines));

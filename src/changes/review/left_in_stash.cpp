@@ -1,36 +1,13 @@
-#include "changes/review/parked_again.h"
+#include "changes/review/left_in_stash.h"
 
 #include <string_view>
 
-#include "base/files/json_file.h"
-#include "base/json/record_code.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
-#include "changes/review/noted_path.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
-
-namespace {
-
-struct ParkedAgain {
-  NotedPath workspace;
-  Parked entries;
-  bool is_parked = true;  // or was taken out again
-
-  static void fields(auto& f, auto& it) {
-    f("workspacePath", it.workspace, required);
-    f("entries", it.entries, required);
-    f("isParked", it.is_parked, required);
-  }
-};
-
-constexpr const char* kNote = "parked.json";
-
-}  // namespace
-
-template struct RecordCode<ParkedAgain>;
 
 Parked taken_from_stash(const std::vector<TurnStep>& steps,
                         const std::function<bool(const TurnStep&)>& is_meant) {
@@ -51,10 +28,10 @@ std::map<std::string, std::string> still_taken(const fs::path& workspace, const 
     std::string_view message = it;
     const std::string_view facts = take_until('\t', message);
     const std::string commit(facts.substr(facts.find(' ') + 1, facts.find(' ')));
-    reasons.emplace("git stash: " + std::string(message),
-                    fill_in("A command has taken it from the stash, and it can't be put back "
-                            "there. \"git stash apply {}\" brings its changes",
-                            commit));
+    reasons.emplace(
+        "git stash: " + std::string(message),
+        fill_in("A command has taken it from there. \"git stash store {}\" parks it again",
+                commit));
   }
   return reasons;
 }
@@ -72,24 +49,6 @@ std::map<std::string, std::string> still_parked(const fs::path& workspace, const
                             entry));
   }
   return reasons;
-}
-
-void note_parked_again(const fs::path& undo, const fs::path& workspace, const Parked& entries) {
-  if (!entries.empty()) {
-    write_json_file(undo / kNote, ParkedAgain{workspace, entries}, {kOwnerOnly});
-  }
-}
-
-void exchange_parked(const fs::path& kept, const fs::path& other) {
-  auto note = read_json_file<ParkedAgain>(kept / kNote);
-  if (!note) return;
-  const Parked all = parked_in(note->workspace);
-  note->entries = note->is_parked ? without_parked(all, without_parked(all, note->entries))
-                                  : without_parked(note->entries, all);
-  note->is_parked = !note->is_parked;
-  // First, since nobody knows the way back without it. What never happens needs none.
-  write_json_file(other / kNote, *note, {kOwnerOnly});
-  (note->is_parked ? park_again : unpark)(note->workspace, note->entries);
 }
 
 }  // namespace brask

@@ -1,9 +1,12 @@
 #include "base/git/commits_made.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <string_view>
 
+#include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -15,6 +18,12 @@ namespace {
 // What a commit keeps when it is rebased. Agents in several working trees commit by the same name,
 // and may do so in the same second: so its subject belongs to it.
 constexpr std::string_view kOrigin = "%ae %at %f";
+
+// By what git's log says of a step.
+bool is_made_here(std::string_view step) {
+  constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
+  return std::ranges::any_of(kMaking, [&](auto how) { return step.starts_with(how); });
+}
 
 }  // namespace
 
@@ -30,10 +39,7 @@ MadeCommits commits_made(const std::filesystem::path& workspace,
     const std::string_view moment = take_until('\t', line);
     const auto time = parse_number<std::uint64_t>(
         moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
-    constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
-    const bool is_made =
-        std::ranges::any_of(kMaking, [&](auto how) { return line.starts_with(how); });
-    if (!is_made || !time || !counts(id, *time)) continue;
+    if (!is_made_here(line) || !time || !counts(id, *time)) continue;
     made.emplace(id);
     // Others may have the commit that was picked.
     if (line.starts_with("commit")) made.emplace(origin);
@@ -41,32 +47,39 @@ MadeCommits commits_made(const std::filesystem::path& workspace,
   return made;
 }
 
-std::string commits_of_others(const std::filesystem::path& workspace, const std::string& then,
-                              const std::string& now, std::uint64_t seconds,
-                              const MadeCommits& made) {
-  const bool is_there = run_git(workspace, {"cat-file", "-e", then}).status.success();
-  const std::string since = is_there ? "^" + then : "--max-age=" + std::to_string(seconds);
-  const std::string commits =
-      git_bytes(workspace, {"log", "--no-show-signature", "--no-merges",
-                            "--format=%H%x09" + std::string(kOrigin), since, now, "--"});
-  std::string others;
-  for (std::string_view line : split_lines(commits)) {
-    const std::string_view id = take_until('\t', line);
-    if (!made.contains(id) && !made.contains(line)) others.append(id) += '\n';
+HistoryLog::HistoryLog(const std::filesystem::path& workspace) {
+  const auto git = git_directories(workspace);
+  const auto log = git ? readable_file(git->own / "logs/HEAD") : std::nullopt;
+  // "{commit before} {commit} {who} {time} {zone}\tcommit (amend): {subject}"
+  for (std::string_view what : split_lines(log.value_or(""))) {
+    std::string_view facts = take_until('\t', what);
+    take_until(' ', facts);
+    const std::string_view commit = take_until(' ', facts);
+    const std::size_t who = facts.rfind("> ");
+    if (who == facts.npos) continue;
+    facts.remove_prefix(who + 2);
+    steps_.push_back({.commit = std::string(commit),
+                      .seconds = parse_number<std::uint64_t>(take_until(' ', facts)).value_or(0),
+                      .is_plain = is_made_here(what) && !what.starts_with("commit (merge)")});
   }
-  return others;
 }
 
-std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path& workspace,
-                                                    std::string commits) {
-  std::set<std::string, std::less<>> files;
-  if (commits.empty()) return files;
-  const std::string names = git_bytes(workspace,
-                                      {"diff-tree", "--stdin", "--root", "-r", "-c", "-z",
-                                       "--name-only", "--no-commit-id", "--no-renames"},
-                                      {.input = std::move(commits)});
-  for (const std::string_view path : split_records(names)) files.emplace(path);
-  return files;
+bool HistoryLog::has_only_commits(const std::optional<std::string>& from, std::uint64_t since,
+                                  const std::optional<std::string>& to) const {
+  std::vector<Step> way = {{from.value_or(""), since, true}};
+  for (const Step& it : steps_) {
+    if (it.seconds < since) continue;
+    // Who comes back to where he was has only looked elsewhere.
+    const auto known = std::ranges::find(way, it.commit, &Step::commit);
+    if (known == way.end()) {
+      way.push_back(it);
+    } else {
+      way.erase(std::next(known), way.end());
+    }
+  }
+  // Somebody may have erased the log.
+  return steps_.empty() || (way.back().commit == to.value_or("") &&
+                            std::ranges::all_of(way, &Step::is_plain));
 }
 
 }  // namespace brask

@@ -4,9 +4,11 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace brask {
 
@@ -17,15 +19,22 @@ using MadeCommits = std::set<std::string, std::less<>>;
 MadeCommits commits_made(const std::filesystem::path& workspace,
                          const std::function<bool(std::string_view, std::uint64_t)>& counts);
 
-// All others that have come between two commits, but for merges, one id a line. The older was there
-// at that moment, in seconds: if nobody has it any more, what is younger counts. Throws GitError.
-std::string commits_of_others(const std::filesystem::path& workspace, const std::string& then,
-                              const std::string& now, std::uint64_t seconds,
-                              const MadeCommits& made);
+// Whether nothing but plain commits has led a working tree from one commit, where it stood at that
+// moment, in seconds, to the other: by the same log no pull, merge, rebase or reset.
+class HistoryLog {
+ public:
+  explicit HistoryLog(const std::filesystem::path& workspace);
 
-// The files that these commits have changed, from the top of the working tree; of merges those that
-// neither side had like that. There is one id a line. Throws GitError.
-std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path& workspace,
-                                                    std::string commits);
+  bool has_only_commits(const std::optional<std::string>& from, std::uint64_t since,
+                        const std::optional<std::string>& to) const;
+
+ private:
+  struct Step {
+    std::string commit;
+    std::uint64_t seconds = 0;
+    bool is_plain = false;
+  };
+  std::vector<Step> steps_;
+};
 
 }  // namespace brask

@@ -133,6 +133,7 @@ struct CheckpointSnapshot {
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   // When the look at the files began. Earlier versions didn't note that.
   std::uint64_t looked_at_ms = 0;
+  std::int64_t started_at_ms = brask::started_at_ms();  // see base/time/wall_clock.h
   std::string repository = {};  // the user's; the index of the session has it
   // Files of which git is to tell nothing, if anybody has looked. This holds for that moment, and
   // isn't stored.
@@ -171,6 +172,7 @@ struct CheckpointSnapshot {
     f("unavailableReason", it.unavailable_reason);
     f("capturedAtMs", it.captured_at_ms, required);
     f("lookedAtMs", it.looked_at_ms, omit_if(it.looked_at_ms == 0));
+    f("startedAtMs", it.started_at_ms);
   }
 };
 

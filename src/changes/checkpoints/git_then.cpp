@@ -25,25 +25,28 @@ std::string other_under_way(const CheckpointSnapshot& then, const CheckpointSnap
   const bool is_same_commit = then.git_head == now.git_head;
   if (then.under_way == now.under_way && (is_same_commit || now.under_way.empty())) return "";
   if (!now.under_way.empty()) {
-    // A rebase that picks a commit is named last.
+    // A rebase that picks a commit is named last. Who aborts one loses all that isn't committed.
     const std::string& begun = now.under_way.back();
     const std::string command = "git " + begun.substr(0, begun.find(' '));
+    const std::string back = command == "git rebase" && then.git_branch
+                                 ? " && git symbolic-ref HEAD refs/heads/" + *then.git_branch
+                                 : "";
     return fill_in(
-        "The project is in the middle of \"{}\". End it first, such as by \"{} --abort\"", command,
-        command);
+        "The project is in the middle of \"{}\". End it first, such as by \"{} --quit{}\", which "
+        "changes no file",
+        command, command, back);
   }
-  const std::string& ended = then.under_way.back();
   // What was concluded by a commit is whole.
-  if (!is_same_commit && ended != "rebase") return "";
+  if (!is_same_commit) return "";
   return fill_in("The project was in the middle of \"git {}\" then, and has to be so again first",
-                 ended);
+                 then.under_way.back());
 }
 
 // The files of another branch aren't what turns have done.
 std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
   const std::string before = then.git_branch.value_or("HEAD");
   // A new branch at the same commit has the same files.
-  if (then.git_head == now.git_head || before.empty() ||
+  if (then.git_head == now.git_head || before.empty() || !then.under_way.empty() ||
       before == now.git_branch.value_or("HEAD")) {
     return "";
   }

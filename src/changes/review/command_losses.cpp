@@ -193,8 +193,9 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
                              const ExecShellIntent& command)
     : recording_(std::move(recording)), by_(by) {
   const auto [losses, unkept] =
-      sort_out(lost_by(command, recording_->root,
-                       [&](const fs::path& top) { return left_out_of(*recording_, by, top); }));
+      sort_out(lost_by(
+          command, recording_->root,
+          [&](const fs::path& top) { return left_out_of(*recording_, by, top); }, true));
   lost_ = said_of_sure(unkept, recording_->root);
   if (losses.empty()) return;
   const bool runs_on = is_same_tool(by.tool, "job_start") || read_line(command.command).runs_on;

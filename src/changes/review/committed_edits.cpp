@@ -63,7 +63,9 @@ class CommittedEdits::Tree {
     if (!std::exchange(has_questions_, false)) return;
     for (auto& [then, files] : changed_) files = files_of(between(then));
     // Windows ask often, and this looks at all files of the tree.
-    if (!texts_.empty() && !differ_) differ_ = files_of(differences({"diff", now()}));
+    if (!texts_.empty() && !differ_) {
+      differ_ = files_of(differences({"diff", "--no-renames", now()}));
+    }
     for (auto& [place, text] : texts_) {
       if (text || !differ_->contains(place)) continue;
       const Output output = run_git(
@@ -76,16 +78,18 @@ class CommittedEdits::Tree {
   const std::string& now() const { return steps_.back().second; }
 
   std::string differences(std::vector<std::string> arguments) const {
-    arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--no-renames", "--"});
+    arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--"});
     return git_bytes(top_, std::move(arguments));
   }
 
-  // Windows ask often, and two commits always differ in the same.
+  // Windows ask often, and two commits always differ in the same. Who only moves a file has committed
+  // nothing of it.
   std::string between(const std::string& then) const {
     static auto& known = *new ReadOnce<std::string, std::string>(50);
     return known.get(top_ / then, now(), [&] {
       const bool is_first = then.find_first_not_of('0') == then.npos;
-      return differences({"diff-tree", "-r", is_first ? empty_tree(top_) : then, now()});
+      return differences({"diff-tree", "-r", "--find-renames=100%",
+                          is_first ? empty_tree(top_) : then, now()});
     });
   }
 

@@ -16,8 +16,10 @@ std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes) {
       return next.at_ms - one.at_ms > kPause;
     });
     if (end != changes.end()) ++end;
-    if (end - row > kMost) continue;
-    std::for_each(row, end, [&](const ChangeBeside& it) { add_once(names, it.path); });
+    const bool is_long = end - row > kMost;
+    std::for_each(row, end, [&](const ChangeBeside& it) {
+      add_once(names, is_long ? it.path.substr(0, it.path.find('/')) : it.path);
+    });
   }
   return names;
 }

@@ -14,8 +14,8 @@ struct ChangeBeside {
   std::uint64_t at_ms = 0;
 };
 
-// All but long rows of files that were written one right after the other, as formatters do: a hand
-// saves a file or two at a time.
+// Of long rows of files that were written one right after the other, as formatters do, only the
+// folders at the top: a hand saves a file or two at a time.
 std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes);
 
 }  // namespace brask

@@ -14,7 +14,7 @@ TEST(PerhapsHis, TellsAHandFromAProgram) {
   for (int i = 0; i < 30; ++i) formatter.emplace_back("src/a.c", 5 + 0.3 * i);
   for (const auto& [changes, his] : std::vector<std::pair<Changes, std::string>>{
            {{{"b", 3.1}, {"a", 3}, {"a", 8}}, "a b"},  // all that he has open
-           {formatter, "notes"}}) {
+           {formatter, "notes src"}}) {
     std::vector<ChangeBeside> all;
     for (const auto& [path, second] : changes) {
       all.push_back({path, static_cast<std::uint64_t>(second * 1000)});

@@ -79,7 +79,7 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
     lost[top.empty() ? fs::path(review.index().workspace_path) : top].emplace(identity, place);
   }
   for (const auto& [top, files] : lost) {
-    const auto found = find_moved(top, files);
+    const auto found = find_moved(top, files, edits.front()->time_ms());
     // Once it's written anew nobody would know it.
     std::vector<ProjectMove> moves;
     for (const auto& [place, now] : found) moves.push_back({place, now});

@@ -234,7 +234,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     for (const auto& [file, then] : changed)
       gone.emplace(is_there(file) ? "" : then.identity, file);
     attempt("changes", "What was moved counts as deleted", [&] {
-      for (const auto& [old, now] : find_moved(recording_->root, gone)) {
+      for (const auto& [old, now] : find_moved(recording_->root, gone, earliest())) {
         if (digest_at(now) == digest_of(changed.at(old))) changed.erase(old);
       }
     });
@@ -369,7 +369,7 @@ void Writing::record_moved() {
   if (gone_.empty()) return;
   std::map<std::string, fs::path> known;
   for (const auto& [place, file] : gone_) known.emplace(file.identity, place);
-  const auto moved = find_moved(recording_->root, known);
+  const auto moved = find_moved(recording_->root, known, earliest());
   if (moved.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
   NewEdits edits(review, by_.session_id, earliest());

@@ -5,8 +5,9 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/git/git_error.h"
 #include "base/files/read_file.h"
+#include "base/git/commits_made.h"
+#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -52,6 +53,8 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   Reasons changed;
   const auto git = git_around(work.workspace);
   if (!git || now.branches.empty() || work.unseen.empty()) return changed;
+  const bool is_plain = HistoryLog(work.workspace)
+                            .has_only_commits(then.git_head, then.whole_until() / 1000, now.git_head);
   const auto is_made = [&](const std::string& id) { return work.made_by_commands().contains(id); };
   const auto has_moved = [&](const std::string& branch, const std::string& before,
                              const std::string& after) {
@@ -84,14 +87,21 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
         if (is_told) tell(name, "deleted or renamed", fill_in("{} {} {}", kind, name, id));
       } else if (here->second != id && (is_tag || has_moved(name, id, here->second))) {
         const bool is_current = !is_tag && name == now.git_branch;
-        // Where no checkpoint has its files, they have to come from that commit.
-        const char* const reset = then.checkpoint_commit ? "reset " : "reset --keep ";
+        // Where its files haven't gone back, they have to come from that commit.
+        const char* const reset =
+            then.checkpoint_commit && is_plain ? "reset " : "reset --keep ";
         tell(name, "moved", (is_current ? reset : fill_in("{} -f {} ", kind, name)) + id);
       }
     }
   };
   compare("branch", then.branches, now.branches);
   compare("tag", then.tags, now.tags);
+  if (!is_plain && !changed.contains("git branch: " + now.git_branch.value_or(""))) {
+    changed.emplace("git history",
+                    fill_in("It has got more than commits that were made here, as by a pull. What "
+                            "commands had done to files before stays: \"git diff {}\" shows it",
+                            then.git_head.value_or("")));
+  }
   return changed;
 }
 

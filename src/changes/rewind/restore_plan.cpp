@@ -31,8 +31,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kOthersToo =
-    "Somebody else may have changed it as well, and nobody can tell these changes apart";
-constexpr const char* kBrought = "It has come with commits that aren't the agent's";
+    "Somebody else may have changed it as well, or git, and nobody can tell these changes apart";
 constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
@@ -58,9 +57,6 @@ class Planner {
       }
     }
     for (const FilePast& past : pasts_) take_back(past);
-    for (const std::string& path : work_.brought) {
-      if (!is_there_itself(work_.workspace, path)) plan_.leave({path}, kBrought);
-    }
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) == edit.before) continue;
       plan_.leave({to_utf8(file)}, "It is outside of the folder in which this chat works");
@@ -104,20 +100,16 @@ class Planner {
   }
 
  private:
-  // Whether a step is taken back. What is gone comes back in any case, but for what others have
-  // removed in a commit: nobody loses anything by it.
-  bool is_reverted(const FileStep& it) const {
-    return it.whose == Whose::turns || (it.whose == Whose::unclear && !it.after.exists() &&
-                                        !work_.brought.contains(it.after.path));
+  // Whether a step is taken back. What is gone comes back in any case: nobody loses anything by it.
+  static bool is_reverted(const FileStep& it) {
+    return it.whose == Whose::turns || (it.whose == Whose::unclear && !it.after.exists());
   }
 
   // The steps of the turns go, the newest first, and those of others stay.
   void take_back(const FilePast& past) {
     const std::string& now = past.path();
-    if (past.has(Whose::unclear)) {
-      plan_.leave({now}, work_.brought.contains(now) ? kBrought : kOthersToo);
-    }
-    const auto first = std::ranges::find_if(past.steps, reverted);
+    if (past.has(Whose::unclear)) plan_.leave({now}, kOthersToo);
+    const auto first = std::ranges::find_if(past.steps, is_reverted);
     if (first == past.steps.end()) return;
     std::string home = first->before.path;
     bool is_mixed = false;
@@ -147,7 +139,7 @@ class Planner {
   void merge(const FilePast& past, const std::string& home) {
     const std::string& now = past.path();
     if (!past.steps.back().after.exists() && !is_reverted(past.steps.back())) {
-      const auto first = std::ranges::find_if(past.steps, reverted);
+      const auto first = std::ranges::find_if(past.steps, is_reverted);
       if (first->before.exists()) leave_mixed(past, "Somebody has removed or moved it since");
       return;
     }
@@ -316,7 +308,7 @@ class Planner {
     if (work_.moments.empty()) return;
     std::set<std::string> back, saved;
     for (const FilePast& past : pasts_) {
-      const auto first = std::ranges::find_if(past.steps, reverted);
+      const auto first = std::ranges::find_if(past.steps, is_reverted);
       if (first != past.steps.end() && !plan_.left.contains(first->before.path)) {
         back.insert(first->before.text);
       }
@@ -427,8 +419,6 @@ class Planner {
   }
 
   const RetiredWork& work_;
-  const std::function<bool(const FileStep&)> reverted =
-      std::bind_front(&Planner::is_reverted, this);
   const std::vector<FilePast> pasts_;
   std::set<std::string> own_;  // places of files that the turns were the last to change
   std::map<std::string, std::string> odd_modes_;

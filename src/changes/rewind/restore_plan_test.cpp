@@ -880,8 +880,8 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   EXPECT_THAT(left_by(plan), testing::ElementsAre("new", "old", "reset"));
 }
 
-// Who pushes next would take them back for everybody. What the turn has written into the same files
-// goes, from the next commit as well.
+// Who pushes next would take them back for everybody. What commands had done before that stays, too,
+// and is named where no commit has it.
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   const TemporaryDirectory folder;
   const auto in_shell = [&](const std::string& line) {
@@ -894,35 +894,25 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   };
   struct Case {
     std::string command;
-    std::vector<std::string> restored, left;
+    std::vector<std::string> restored = {}, left = {};
   };
   for (const auto& it : std::vector<Case>{
-           {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
-            {"own"},
-            {"new", "price"}},
-           {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs",
-            {"own"},
-            {"new", "price"}},
-           {"git fetch -q $theirs; git rebase -q FETCH_HEAD", {}, {"new", "price"}},
-           {"git pull -q $theirs; echo agent >> price; rm new; git add -A", {}, {"new", "price"}},
-           {"echo agent >> price; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
-            {},
-            {"new", "price"}},
-           {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs",
-            {},
-            {"cost", "new", "price"}},
+           {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs"},
+           {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs"},
+           {"git fetch -q $theirs; git rebase -q FETCH_HEAD"},
+           {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own"}, {"own", "price"}},
+           {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs"},
            {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A",
             {},
-            {"new", "price"}},
-           {"git pull -q $theirs; git rm -q price; git commit -qm 2; git checkout -q HEAD~1 price",
-            {},
-            {"new", "price"}},
+            {"price"}},
            // The user's own branch.
-           {"echo agent >> own; git merge -q his", {"own"}, {"new", "price"}},
+           {"echo agent >> own; git merge -q his", {}, {"own"}},
            {"git commit -qm 1 --allow-empty; git rebase -q main his; git switch -q main; "
-            "git merge -q his",
-            {},
-            {"new", "price"}},
+            "git merge -q his"},
+           // Nothing has come.
+           {"git switch -q his; git switch -q main; echo agent >> own; git commit -qam 1; "
+            "git commit -q --amend -m 2",
+            {"own"}},
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "
@@ -937,16 +927,11 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     const auto before = capture("before");
     in_shell(it.command);
     RetiredWork done = since(before);
-    const CheckpointSnapshot now = done.moments.back();
-    done.moments = {then, before};
-    done.add_now(now);
+    done.moments.insert(done.moments.begin(), then);
     RestorePlan plan = plan_restore(done);
     EXPECT_EQ(plan.restored, it.restored) << it.command;
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
     EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
-    go_back(done, plan);
-    if (!it.left.empty()) continue;
-    EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
   }
 }
 
@@ -967,7 +952,7 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
            {"git branch copy side; git branch -m side renamed; git switch -q copy; " + commit +
                 "; git branch -D copy",
             ""},
-           {commit + "; git merge -q side", ""}}) {
+           {commit + "; git merge -q side", "git history: git diff "}}) {
     in_shell(
         "rm -rf .git; git init -qb main; git config user.name A; git config user.email a@b; "
         "export GIT_COMMITTER_DATE='1700000000 +0000'; "

@@ -7,7 +7,6 @@
 
 #include "base/files/is_within.h"
 #include "base/files/temporary_directory.h"
-#include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -151,12 +150,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
         (it.ended_at_ms > 0 || it.is_running ? unseen : untold).push_back(it.span());
       } else if (session != session_id && it.end() >= since) {
         if (!session.empty()) sessions_beside.insert(session);
-        const fs::path directory = it.directory.value_or(workspace);
-        if (is_within(workspace, directory)) {
-          beside.push_back({it.begun_at_ms, it.end()});
-        } else if (is_within(directory, workspace)) {
-          beside.push_back({it.begun_at_ms, it.end(), directory.lexically_relative(workspace)});
-        }
+        add_beside(it.directory.value_or(workspace), it.begun_at_ms, it.end());
       }
     }
   }
@@ -191,6 +185,32 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   }
 }
 
+void RetiredWork::add_beside(const fs::path& folder, std::uint64_t begin, std::uint64_t end) {
+  if (is_within(workspace, folder)) {
+    beside.push_back({begin, end});
+  } else if (is_within(folder, workspace)) {
+    beside.push_back({begin, end, folder.lexically_relative(workspace)});
+  }
+}
+
+void RetiredWork::add_job_beside(const fs::path& folder, std::uint64_t begin, std::uint64_t end) {
+  if (!is_within(folder, workspace) && !is_within(workspace, folder)) return;
+  FilePaths places;
+  for (const CheckpointSnapshot& moment : moments) {
+    for (const CheckpointFileRecord& it : moment.files) {
+      const std::uint64_t time = it.changed_at_ms;
+      const bool is_recorded = edits.contains(it.path) || others.contains(it.path);
+      if (is_recorded || time < begin || time > end + kClockTick) continue;
+      const bool ran_own = std::ranges::any_of(unseen, [&](const ToolSpan& tool) {
+        return time <= tool.end && tool.begin <= time + kClockTick;
+      });
+      const std::string place = fs::path(it.path).parent_path();
+      if (!ran_own) places.insert(place.empty() ? it.path : place);
+    }
+  }
+  for (const std::string& it : places) beside.push_back({begin, end, it});
+}
+
 void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
   if (moments.empty() || moments.front().captured_at_ms == 0) return;
   for (const std::string& session : sessions_beside) {
@@ -214,47 +234,6 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
 void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
   if (moments.front().captured_at_ms == 0) moments.back().captured_at_ms = UINT64_MAX;
-  const auto &then = moments.front().git_head, &head = moments.back().git_head;
-  if (!then || !head || then == head || unseen.empty()) return;
-  // Whoever has concluded a merge that a command has begun: what it brought is in these commits.
-  // And what they have changed in a file may have followed it to another name in a merge.
-  const std::string others = commits_of_others(
-      workspace, *then, *head, moments.front().captured_at_ms / 1000, made_by_commands());
-  const Output merges = run_git(workspace, {"rev-list", "--merges", "^" + *then, *head, "--"});
-  brought = files_in_commits(workspace, others + merges.text);
-}
-
-void RetiredWork::add(const std::vector<SessionHold::Job>& jobs, const std::string& session_id,
-                      const TurnCut& cut) {
-  constexpr std::uint64_t kLong = 10 * 60 * 1000;
-  if (moments.empty()) return;
-  std::vector<SessionHold::Job> others_jobs;
-  for (const SessionHold::Job& job : jobs) {
-    if (job.session_id != session_id || !cut.gone.contains(job.turn_id)) {
-      others_jobs.push_back(job);
-    } else if (job.has_ended && job.end_ms - job.begin_ms < kLong) {
-      unseen.push_back({job.begin_ms, job.end_ms});
-    }
-  }
-  for (const SessionHold::Job& job : others_jobs) {
-    if (job.end_ms < moments.front().captured_at_ms ||
-        !(is_within(job.directory, workspace) || is_within(workspace, job.directory))) {
-      continue;
-    }
-    std::set<std::string> places;
-    for (const CheckpointSnapshot& moment : moments) {
-      for (const CheckpointFileRecord& it : moment.files) {
-        const std::uint64_t time = it.changed_at_ms;
-        if (time < job.begin_ms || time > job.end_ms + kClockTick || ran_unseen(time, time) ||
-            edits.contains(it.path) || others.contains(it.path)) {
-          continue;
-        }
-        const std::string folder = fs::path(it.path).parent_path();
-        places.insert(folder.empty() ? it.path : folder);
-      }
-    }
-    for (const std::string& it : places) beside.push_back({job.begin_ms, job.end_ms, it});
-  }
 }
 
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {

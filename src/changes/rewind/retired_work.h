@@ -19,7 +19,6 @@
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
-#include "changes/rewind/session_hold.h"
 #include "changes/rewind/turn_cut.h"
 
 namespace brask {
@@ -65,8 +64,6 @@ struct RetiredWork {
   std::map<std::string, std::vector<KeptEdit>> kept = {};
   // Those of all other edits on record, by their digests.
   std::map<std::string, KeptState> accepted = {};
-  // Files in commits of others that have come since, as by a pull or a merge of a command.
-  FilePaths brought = {};
   // The first edits of files outside the workspace, by their places. Only the user takes these
   // back.
   std::map<std::string, TurnStep> elsewhere = {};
@@ -90,11 +87,11 @@ struct RetiredWork {
   // Adds what a review has on record since that time, of the session and of all others.
   void add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
            std::uint64_t since);
-  // Adds the background jobs, after all moments. One of the turns that has ended by itself is a
-  // command like any other; in a long one the user may have written as well, so that stays. Others
-  // have written where files have changed while no tool of the turns ran.
-  void add(const std::vector<SessionHold::Job>& jobs, const std::string& session_id,
-           const TurnCut& cut);
+  // Adds that somebody else was at work in a folder, or in one around it.
+  void add_beside(const std::filesystem::path& folder, std::uint64_t begin, std::uint64_t end);
+  // The same of a background job, after all moments. It may only wait, so it counts in folders
+  // where files have changed while no tool of the turns ran.
+  void add_job_beside(const std::filesystem::path& folder, std::uint64_t begin, std::uint64_t end);
   // Whether an unseen tool ran between these times, or may have.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
   // The commits that unseen tools have made here, by git's whole log.

@@ -53,6 +53,10 @@ constexpr const char* kWaits =
     "Another program is writing it: {}. Once that has ended, going back to this message again "
     "brings it back";
 
+// A background job that has ended by itself before that, in milliseconds, is a command like any
+// other. Beside a longer one the user may have written.
+constexpr std::uint64_t kLongJob = 10 * 60 * 1000;
+
 struct Turns {
   std::vector<StoredTurn> stored;
   std::vector<DialogTurnData> shown;  // as shown_turns() has them
@@ -240,9 +244,8 @@ struct SessionRewind::Way {
   TurnCut cut = {};
   std::vector<TurnStep> steps = {};  // on record of the turns that go
   bool tells_all = true;             // the agents of other programs tell of tools when they like
-  // When background jobs of the turns ran. The user may have written meanwhile: a server runs for
-  // hours.
-  std::vector<ToolSpan> jobs = {};
+  // When background jobs ran.
+  std::vector<SessionHold::Span> jobs = {};
 
   bool is_kept() const { return checkpoint && checkpoint->snapshot.checkpoint_commit; }
 };
@@ -374,11 +377,11 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     files = plan_files(way);
   }
   // Only now, since a refusal must cost nothing.
-  const auto left_running = hold_.end_turns(id, way.cut.gone);
-  if (with_files && !left_running.empty()) {
-    for (const auto& it : left_running) way.jobs.push_back({it.begin_ms, it.end_ms});
-    files = plan_files(way);
-  }
+  way.jobs = hold_.end_turns(id, way.cut.gone);
+  std::erase_if(way.jobs, [&](const SessionHold::Span& it) {
+    return way.checkpoint && it.end_ms < way.checkpoint->captured_at_ms;
+  });
+  if (with_files && !way.jobs.empty()) files = plan_files(way);
   const FilePaths unseen = unseen_changes(files.work);
   files.plan.left.merge(moved_submodules(files.work, unseen));
   files.plan.leave(unseen, "A command may have changed it, and Git doesn't keep it");
@@ -594,7 +597,11 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
     if (!then->snapshot.tree.empty()) work.staged = {then->snapshot};
   }
   work.add(std::move(retired), beside_tools, way.tells_all);
-  std::ranges::copy(way.jobs, std::back_inserter(work.untold));
+  for (const SessionHold::Span& it : way.jobs) {
+    if (!it.folder_of_others.empty()) continue;
+    const bool is_command = it.has_ended && it.end_ms - it.begin_ms < kLongJob;
+    (is_command ? work.unseen : work.untold).push_back({it.begin_ms, it.end_ms});
+  }
   const std::uint64_t since = work.moments.empty() ? 0 : work.moments.front().whole_until();
   for (const auto& place : reviews_.scopes_of(way.scope.workspace_id, root)) {
     work.add(reviews_.open(place), id, way.cut, since);
@@ -606,7 +613,11 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
     files.undo = now.checkpoint_id;
     work.add_now(now.snapshot);
   }
-  work.add(hold_.all_jobs(), id, way.cut);
+  for (const SessionHold::Span& it : way.jobs) {
+    if (!it.folder_of_others.empty()) {
+      work.add_job_beside(it.folder_of_others, it.begin_ms, it.end_ms);
+    }
+  }
   files.plan = plan_restore(work);
   RestorePlan& plan = files.plan;
   if (way.is_kept()) {

@@ -8,6 +8,7 @@
 
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
+#include "base/git/commits_made.h"
 #include "base/git/raw_change.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
@@ -24,7 +25,7 @@ constexpr const char* kUnknown = "?";
 
 class Timeline {
  public:
-  explicit Timeline(const RetiredWork& work) : work_(work) {
+  explicit Timeline(const RetiredWork& work) : work_(work), history_(work.workspace) {
     for (const auto* const all : {&work.edits, &work.others}) {
       for (const auto& [path, steps] : *all) {
         on_record_.insert(path);
@@ -38,14 +39,12 @@ class Timeline {
     std::vector<const CheckpointSnapshot*> moments;
     for (const CheckpointSnapshot& it : work.moments) {
       moments.push_back(&it);
-      LeftOut& left_out = left_out_.emplace_back();
+      FilePaths& left_out = left_out_.emplace_back();
       for (const CheckpointOmission& omission : it.omissions) {
-        left_out.paths.insert(omission.path + (omission.is_link() ? "" : "/"));
+        left_out.insert(omission.path + (omission.is_link() ? "" : "/"));
       }
-      // The checkpoint may have some of such a folder all the same.
-      for (const CheckpointFileRecord& file : it.files) {
-        if (!it.omissions.empty()) left_out.kept.insert(file.path);
-      }
+      auto& files = uncommitted_.emplace_back();
+      for (const CheckpointFileRecord& file : it.files) files.emplace(file.path, &file);
     }
     if (moments.size() > 1) trees_.emplace(work.workspace, moments);
   }
@@ -54,7 +53,7 @@ class Timeline {
     for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
       add_between(at, at + 1);
       // Of what the next one has left out the last may know what has become.
-      if (at + 2 < work_.moments.size() && left_out_[at + 1].paths != left_out_[at].paths) {
+      if (at + 2 < work_.moments.size() && left_out_[at + 1] != left_out_[at]) {
         add_between(at, work_.moments.size() - 1);
       }
     }
@@ -67,7 +66,8 @@ class Timeline {
       if (is_there_itself(work_.workspace, place_now(path))) continue;
       for (const TurnStep& it : edits) lost.emplace(it.identity, work_.workspace / path);
     }
-    for (const auto& [old, now] : find_moved(work_.workspace, lost)) {
+    const std::uint64_t since = work_.moments.empty() ? 0 : work_.moments.front().captured_at_ms;
+    for (const auto& [old, now] : find_moved(work_.workspace, lost, since)) {
       moved_[old.lexically_relative(work_.workspace)] = now.lexically_relative(work_.workspace);
     }
     std::map<std::string, FilePaths> names;  // by where the files are now
@@ -88,10 +88,6 @@ class Timeline {
     bool is_on_record = false;  // all that watched tools have done to it
     bool is_cut_off = false;    // somebody's writing
   };
-  struct LeftOut {
-    FilePaths paths = {};  // with "/" behind those of folders, and of files that are too large
-    std::set<std::string_view> kept = {};
-  };
   struct Step {
     std::string path;
     const TurnStep* it;
@@ -101,8 +97,9 @@ class Timeline {
 
   // Whether the checkpoint of that moment says nothing of the file.
   bool is_left_out(std::size_t moment, const std::string& path) const {
-    const auto& [left_out, kept] = left_out_[moment];
-    if (left_out.empty() || kept.contains(path)) return false;
+    const FilePaths& left_out = left_out_[moment];
+    // The checkpoint may have some of such a folder all the same.
+    if (left_out.empty() || uncommitted_[moment].contains(path)) return false;
     const bool is_last = moment + 1 == left_out_.size();
     if (is_last && !is_there_itself(work_.workspace, path)) return false;
     for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
@@ -160,6 +157,8 @@ class Timeline {
   void add_between(std::size_t at, std::size_t end) {
     const CheckpointSnapshot &from = work_.moments[at], &to = work_.moments[at + 1];
     const std::string &old = trees_->ids()[at], &now = trees_->ids()[end];
+    is_rewritten_ = !history_.has_only_commits(from.git_head, from.captured_at_ms / 1000,
+                                               work_.moments.back().git_head);
     const std::string told =
         old == now ? ""
                    : trees_->git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "-M",
@@ -280,11 +279,15 @@ class Timeline {
       return;
     }
     Whose whose = by.value_or(whose_between(next.path, since, at, row.is_on_record));
-    const bool is_others_too = row.is_cut_off || work_.brought.contains(next.path);
-    if (!by && is_others_too && whose == Whose::turns) whose = Whose::unclear;
     if (!by && whose == Whose::turns) {
-      const std::uint64_t written = change_time(work_.workspace / next.path);
-      row.past.beside.push_back({next.path, std::min(written, at)});
+      const std::uint64_t written = written_at(next);
+      row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
+      if (is_rewritten_) {
+        // What has come with commits git has.
+        whose = is_committed(*last) && is_committed(next) ? Whose::others : Whose::unclear;
+      } else if (row.is_cut_off || was_written_after(written, at)) {
+        whose = Whose::unclear;
+      }
     }
     // Others may have put back what the turns had left, as "git merge --abort" does.
     const bool is_others = whose == Whose::others && next.exists() && next.path == last->path;
@@ -295,6 +298,21 @@ class Timeline {
       }
     }
     steps.push_back({.before = *last, .after = next, .whose = whose});
+  }
+
+  bool is_committed(const FileThen& it) const {
+    return it.moment && !uncommitted_[*it.moment].contains(it.path);
+  }
+  // When a file was written that a checkpoint has; 0 when nobody knows.
+  std::uint64_t written_at(const FileThen& it) const {
+    return !it.moment || is_committed(it) ? 0 : uncommitted_[*it.moment].at(it.path)->changed_at_ms;
+  }
+
+  // Whether the last of the turns' tools by that moment was over when a file was written.
+  bool was_written_after(std::uint64_t written, std::uint64_t moment) const {
+    return written > 0 && std::ranges::none_of(work_.unseen, [&](const ToolSpan& it) {
+             return it.begin < moment && written <= it.end + kClockTick;
+           });
   }
 
   // What somebody has done at a stretch is one step, but for what begins or ends with a text that
@@ -373,7 +391,12 @@ class Timeline {
   std::set<std::string> on_record_;
   // Edited files by where they were, and the other way round.
   std::map<std::string, std::string> moved_, came_from_;
-  std::vector<LeftOut> left_out_;    // by the checkpoints
+  // By the checkpoints: what they have left out, with "/" behind folders and files that are too
+  // large, and the files that weren't as their commit had them.
+  std::vector<FilePaths> left_out_;
+  std::vector<std::map<std::string_view, const CheckpointFileRecord*>> uncommitted_;
+  const HistoryLog history_;
+  bool is_rewritten_ = false;  // since the checkpoint that is looked at
   std::map<std::string, Row> rows_;  // by where the files are
   std::vector<FilePast> done_;       // those whose places others have taken
 };

@@ -259,6 +259,7 @@ class BesideOthers : public SessionHold {
       return all;
     };
     const auto before = look();
+    const std::string head = git(work, {"rev-parse", "HEAD"});
     const std::string server = theirs.parent_path() / "server";
     git(work, {"pull", "-q", "--no-rebase", "--no-edit", server, "main"});
     if (!git(work, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).empty()) {
@@ -273,6 +274,9 @@ class BesideOthers : public SessionHold {
         }
       }
     }
+    // Nobody takes back what commands have done before that.
+    if (git(work, {"rev-parse", "HEAD"}) == head) return;
+    for (const auto& [path, state] : after) shared.insert(path);
   }
 
   void begin(Chat& chat) {
@@ -392,6 +396,14 @@ class BesideOthers : public SessionHold {
   // Whether git has all that the file held, so that nothing is lost where another text comes back.
   bool is_committed(const std::string& path, const Lines& lines) const {
     return lines == lines_of(git(work, {"show", "HEAD:" + path}));
+  }
+
+  // Whether the answer names the file, or the history that has the line.
+  bool is_told(const std::set<std::string>& left, const std::string& path,
+               const std::string& line) const {
+    return left.contains(path) ||
+           (left.contains("git history") &&
+            !git(work, {"log", "-1", "--format=%h", "-S" + line, "HEAD", "--", path}).empty());
   }
 
   // What is staged and not committed.
@@ -524,7 +536,8 @@ class BesideOthers : public SessionHold {
                    (left.contains(path) && is_committed(path, lines));
           };
           if (!is_there && !may_go()) faults.push_back(path + " has lost " + line);
-        } else if (is_there && (!left.contains(path) || is_own(path)) && !is_new_to_all(path)) {
+        } else if (is_there && (is_own(path) || !is_told(left, path, line)) &&
+                   !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }
       }
@@ -547,9 +560,9 @@ class BesideOthers : public SessionHold {
     std::erase_if(deletions, [&](const Deletion& it) {
       if (std::ranges::count(gone, it.turn) == 0) return false;
       for (const std::string& line : it.lines) {
-        if (is_of(line, chat, gone) || left.contains(it.path) || retired.contains(line)) continue;
+        if (is_of(line, chat, gone) || retired.contains(line)) continue;
         if (is_new_to_all(it.path)) continue;
-        if (!has(after, it.path, line)) {
+        if (!has(after, it.path, line) && !is_told(left, it.path, line)) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }
       }
@@ -563,7 +576,7 @@ class BesideOthers : public SessionHold {
       for (const std::string& line : lines) {
         if (!is_of(line, chat, gone)) continue;
         retired.insert(line);
-        if (left.contains(path)) stayed.insert(line);
+        if (has(after, path, line)) stayed.insert(line);
       }
     }
     chat.turns.resize(target);
@@ -586,7 +599,7 @@ class BesideOthers : public SessionHold {
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;
   std::set<std::string> retired;  // lines of turns that have gone
-  std::set<std::string> stayed;   // those of them that were named
+  std::set<std::string> stayed;   // those of them that were only named
   // Lines that a command has brought back by git, by their files; and the turn that it was of.
   std::map<std::pair<std::string, std::string>, int> checked_out;
   int count = 0, turns = 0;

@@ -82,9 +82,7 @@ class RollbackTest : public testing::Test, public SessionHold {
         {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
     return true;
   };
-  std::vector<Job> all_jobs() const override { return known_jobs; }
   std::vector<Span> jobs;
-  std::vector<Job> known_jobs;
   std::function<void()> last_words = {};  // of a job that runs
 
   const TestRepository work;
@@ -204,7 +202,8 @@ TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
   capture(1, TurnCheckpointBoundary::after_turn);
   save(1);
   const Json done = go_back();
-  EXPECT_EQ(done["restoredFiles"], JsonArray{"new"}) << write_json(done);
+  EXPECT_EQ(done["restoredFiles"], JsonArray()) << write_json(done);
+  EXPECT_TRUE(done["unrestoredReasons"]["new"].text()) << write_json(done);
   EXPECT_EQ(read_file(work / "part/file"), "both");
 }
 
@@ -242,7 +241,7 @@ TEST_F(RollbackTest, BringsAnIgnoredFileBackWhoseEditIsAccepted) {
   EXPECT_EQ(read_file(work / "notes"), "user's") << write_json(done);
 }
 
-// One has ended by itself, and the other ends now.
+// One was stopped before, and the other ends now.
 TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
   last_words = [&] {
@@ -287,7 +286,7 @@ TEST_F(RollbackTest, TakesBackWhatAJobHasDoneThatHasEndedAndNothingOfOthers) {
   capture(0, TurnCheckpointBoundary::after_turn);
   work.write("results/3", "3");
   save(0);
-  known_jobs = {{{begin, end}, id, "t0", place, true}, {{first, now()}, "other", "t", place}};
+  jobs = {{begin, end, "", true}, {first, now(), place}};
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(done["restoredFiles"], (JsonArray{"data/orders", "built"}));
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"results/2"});

@@ -235,6 +235,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
     known->second.is_written |= loss.is_written;
     known->second.is_unsure &= loss.is_unsure;
+    known->second.is_moved &= loss.is_moved;
   };
   // SQLite has the newest rows of a database in a file beside it, and whoever opens that next takes
   // them up. So they are one thing.
@@ -283,7 +284,9 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   };
   for_each_file_unsaid(line, directory, note_unsure);
   for (const Change& it : changes) {
-    if (also_moved && it.is_moved) note_unsure(it.file);
+    if (also_moved && it.is_moved) {
+      note(it.file, {.is_written = true, .is_unsure = true, .is_moved = true});
+    }
   }
   if (may_change_any(line)) for_each_in_quotes(command.command, directory, note_unsure);
   keeping.join(losses);

@@ -27,6 +27,8 @@ struct Loss {
   bool is_unsure = false;
   // Programs make it anew, or it's only there for a while.
   bool is_passing = false;
+  // It's still there, in another place.
+  bool is_moved = false;
 };
 
 // Files and folders of this machine that a command would remove or write over, and that neither git

@@ -125,6 +125,7 @@ struct CheckpointSnapshot {
   std::optional<FilePermissions> permissions;
   // Where each branch and each tag stood, if anybody has looked.
   std::map<std::string, std::string> branches = {}, tags = {};
+  std::optional<std::vector<std::string>> parked = {};  // by "git stash"; see base/git/parked.h
   bool has_files_aside = false;  // these four lie in a file of their own; see file_lists.h
   std::vector<CheckpointOmission> omissions;
   // What git is to ignore, so that nothing of it is kept. Empty when that is too much.
@@ -166,6 +167,7 @@ struct CheckpointSnapshot {
     f("permissions", it.permissions);
     f("branches", it.branches, omit_if(it.branches.empty()));
     f("tags", it.tags, omit_if(it.tags.empty()));
+    f("parked", it.parked, omit_if(!it.parked));
     f("filesAside", it.has_files_aside, omit_if(!it.has_files_aside));
     f("omissions", it.omissions);
     f("ignored", it.ignored, omit_if(it.ignored.empty()));

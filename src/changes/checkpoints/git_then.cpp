@@ -6,6 +6,7 @@
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -46,8 +47,8 @@ std::string other_under_way(const CheckpointSnapshot& then, const CheckpointSnap
 std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
   const std::string before = then.git_branch.value_or("HEAD");
   // A new branch at the same commit has the same files.
-  if (then.git_head == now.git_head || before.empty() || !then.under_way.empty() ||
-      before == now.git_branch.value_or("HEAD")) {
+  if (then.git_head == now.git_head || before.empty() ||
+      (before == "HEAD" && !then.under_way.empty()) || before == now.git_branch.value_or("HEAD")) {
     return "";
   }
   const auto name = [](const std::string& branch) {
@@ -88,6 +89,7 @@ void note_git(CheckpointSnapshot& snapshot) {
 }
 
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {
+  snapshot.parked = parked_in(snapshot.workspace_path);
   const Output told = run_git(
       snapshot.workspace_path,
       {"for-each-ref", "--format=%(objectname) %(refname:lstrip=1)", "refs/heads", "refs/tags"});

@@ -134,7 +134,7 @@ void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::watch(const TurnOfTool& by) {
-  return std::make_unique<Writing>(recording_, by, parked_);
+  return std::make_unique<Writing>(recording_, by);
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::keep_lost_by(

@@ -14,7 +14,6 @@
 #include "agent/tool.h"
 #include "base/async/guarded.h"
 #include "base/files/change_time.h"
-#include "base/git/parked.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
@@ -88,9 +87,7 @@ class ChangeRecorder final : public FileMutationPort {
  public:
   explicit ChangeRecorder(ChangeRecording recording)
       : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
-    if (recording_->scope.is_remote) return;
-    has_exact_times(recording_->root);
-    *parked_->lock() = parked_in(recording_->root);
+    if (!recording_->scope.is_remote) has_exact_times(recording_->root);
   }
 
   Kept keep(const TurnOfTool& by, const std::string& path,
@@ -104,8 +101,6 @@ class ChangeRecorder final : public FileMutationPort {
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;
-  // When the session was last seen at work.
-  const std::shared_ptr<Guarded<Parked>> parked_ = std::make_shared<Guarded<Parked>>();
 };
 
 }  // namespace brask

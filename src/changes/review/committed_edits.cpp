@@ -82,14 +82,14 @@ class CommittedEdits::Tree {
     return git_bytes(top_, std::move(arguments));
   }
 
-  // Windows ask often, and two commits always differ in the same. Who only moves a file has committed
-  // nothing of it.
+  // Windows ask often, and two commits always differ in the same. Who only moves a file has
+  // committed nothing of it.
   std::string between(const std::string& then) const {
     static auto& known = *new ReadOnce<std::string, std::string>(50);
     return known.get(top_ / then, now(), [&] {
       const bool is_first = then.find_first_not_of('0') == then.npos;
-      return differences({"diff-tree", "-r", "--find-renames=100%",
-                          is_first ? empty_tree(top_) : then, now()});
+      return differences(
+          {"diff-tree", "-r", "--find-renames=100%", is_first ? empty_tree(top_) : then, now()});
     });
   }
 

@@ -362,30 +362,33 @@ std::vector<std::string> unstage_edits(Rejection& all) {
   }
   std::vector<std::string> remarks;
   for (auto& [top, edits] : edits_by_tree(all)) {
-    std::vector<Stager> stagers;
-    for (const TurnSteps& its : all.steps) {
-      const bool is_own = its.session_id == all.session.session_id;
-      for (const TurnStep& it : its.steps) {
-        if (it.file_path) {
-          if (is_own || !it.is_claim()) continue;
-          stagers.push_back({{it.begun_at_ms, it.end(), all.review.place_of(*it.file_path)}});
-          continue;
+    const auto whose = [&](const fs::path& place, std::uint64_t begin, std::uint64_t end) {
+      const bool is_edited = edits.contains(place.lexically_relative(top).native());
+      bool goes = false, stays = false;
+      for (const TurnSteps& its : all.steps) {
+        const bool is_own = its.session_id == all.session.session_id;
+        for (const TurnStep& it : its.steps) {
+          const std::string turn = it.turn_id.value_or("");
+          if (it.file_path) {
+            stays |= !is_own && it.is_claim() && begin <= it.end() &&
+                     all.review.place_of(*it.file_path) == place;
+          } else if (it.end() <= begin || end <= it.begun_at_ms) {
+            continue;
+          } else if (!is_own || !all.turns.contains(turn)) {
+            stays |= !it.directory || is_within(place, *it.directory);
+          } else {
+            const bool is_open = !is_edited && open_turns.contains(turn);
+            (is_open || left.contains({turn, place}) ? stays : goes) = true;
+          }
         }
-        const std::string turn = it.turn_id.value_or("");
-        stagers.push_back({{it.begun_at_ms, it.end(), it.directory.value_or("")}});
-        if (!is_own || !all.turns.contains(turn)) continue;
-        stagers.back().when.folder.clear();  // "git add -A" takes the whole tree
-        stagers.back().goes = [&, turn](const std::string& path) {
-          return !left.contains({turn, top / path}) &&
-                 (edits.contains(path) || !open_turns.contains(turn));
-        };
       }
-    }
+      return !goes ? Whose::others : stays ? Whose::unclear : Whose::turns;
+    };
     std::set<std::string> unclear;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
       const Index& index = all.index_of(top);
-      StagedThen then = staged_then(index, moments_since(all, top), stagers, edits);
-      unclear = unstage(index, edits, std::move(then.files), all.kept());
+      Staged before = staged_before(index, moments_since(all, top), whose, edits, unclear);
+      unclear.merge(unstage(index, edits, std::move(before), all.kept()));
     });
     if (!is_done) {  // somebody else may be at work in the index
       for (const auto& [path, gone] : edits) unclear.insert(path);
@@ -441,7 +444,8 @@ void note_taken_back(Rejection& all, std::uint64_t begun_at_ms) {
   std::set<std::pair<std::uint64_t, fs::path>> gone;
   for (const auto& [place, file] : all.files) {
     for (const OperationRecord* it : file.records) {
-      if (!file.has_collisions) gone.emplace(it->time_ms(), review.place_of(it->file_path));
+      const bool is_whole = !file.has_collisions && !file.is_unclear;
+      if (is_whole) gone.emplace(it->time_ms(), review.place_of(it->file_path));
     }
   }
   for (TurnStep& it : all.noted.steps) {
@@ -460,18 +464,21 @@ void note_taken_back(Rejection& all, std::uint64_t begun_at_ms) {
   if (!all.files.empty()) all.noted.save(review.directory());
 }
 
-// Names what commands had taken from the stash whose edits were taken back.
-void name_taken(const Rejection& all, Rejected& rejected) {
-  std::set<std::optional<std::string>> turns;
+// Names what has become of the stash since the first turn began whose commands' edits have gone.
+void name_stash(const Rejection& all, Rejected& rejected) {
+  const OperationRecord* first = nullptr;
   for (const auto& [place, file] : all.files) {
     for (const OperationRecord* it : file.records) {
-      if (may_change_unseen(effect_of(it->tool_name))) turns.insert(it->turn_id);
+      const bool is_earlier = !first || it->time_ms() < first->time_ms();
+      if (is_earlier && may_change_unseen(effect_of(it->tool_name))) first = it;
     }
   }
-  if (all.machine || turns.empty()) return;
-  const Parked taken = taken_from_stash(
-      all.noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
-  for (const auto& [entry, reason] : still_taken(all.scope.root, taken)) {
+  const CheckpointStore* const checkpoints = all.review.checkpoints();
+  if (!first || !checkpoints) return;
+  const auto then = checkpoints->at_turn(all.session.session_id, first->turn_id.value_or(""),
+                                         TurnCheckpointBoundary::before_turn);
+  if (!then) return;
+  for (const auto& [entry, reason] : changed_stash(*then)) {
     rejected.remarks.push_back(entry + ": " + reason);
   }
 }
@@ -545,7 +552,7 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
   std::ranges::sort(rejected.files);
   rejected.perhaps_his = perhaps_his(std::move(beside));
   note_taken_back(all, begun_at_ms);
-  name_taken(all, rejected);
+  name_stash(all, rejected);
   forget(review, session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
   });

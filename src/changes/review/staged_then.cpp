@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <map>
 #include <optional>
-#include <utility>
 
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
+#include "changes/review/file_state.h"
 #include "changes/review/staged.h"
 
 namespace brask {
@@ -34,26 +34,11 @@ void give_back_texts(const Index& index, const std::string& store, const Staged&
          {.changes = true, .input = stream + "done\n"});
 }
 
-// Whether only those have staged the file between these times whose doing goes, and whether others
-// have as well.
-std::pair<bool, bool> staged_by(const std::vector<Stager>& stagers, const std::string& path,
-                                const fs::path& place, std::uint64_t begin, std::uint64_t end) {
-  bool is_theirs = false, is_others = false;
-  for (const Stager& it : stagers) {
-    // What somebody has staged by its name stays his, whatever commands have staged before.
-    const bool is_claim = !it.goes && it.when.folder == place && begin <= it.when.end;
-    const bool was_at_work = it.when.begin < end && begin < it.when.end &&
-                             (it.when.folder.empty() || is_within(place, it.when.folder));
-    if (is_claim || was_at_work) (it.goes && it.goes(path) ? is_theirs : is_others) = true;
-  }
-  return {is_theirs, is_others};
-}
-
 }  // namespace
 
-StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>& moments,
-                       const std::vector<Stager>& stagers, EditsOfFiles& edits) {
-  StagedThen then;
+Staged staged_before(const Index& index, const std::vector<CheckpointSnapshot>& moments,
+                     const WhoStaged& whose, EditsOfFiles& edits, std::set<std::string>& unclear) {
+  Staged then;
   if (moments.empty() || moments.front().index_of() != index.top) return then;
   std::map<std::string, std::vector<const CheckpointFileRecord*>> seen;  // by moments
   for (const auto& [path, entry] : index.staged) seen[path];
@@ -86,9 +71,9 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
       const std::string before = files[at] ? files[at]->in_index() : "";
       const std::uint64_t begin = moments[at].captured_at_ms;
       if (before != after && entry == after) {
-        const auto [is_theirs, is_others] = staged_by(stagers, path, top / path, begin, end);
-        if (is_theirs && is_others && !now.empty()) then.unclear.insert(path);
-        if (is_theirs && !is_others) {
+        const Whose by = whose(top / path, begin, end);
+        if (by == Whose::unclear && !now.empty()) unclear.insert(path);
+        if (by == Whose::turns) {
           entry = before;
           file = files[at];
         }
@@ -96,15 +81,15 @@ StagedThen staged_then(const Index& index, const std::vector<CheckpointSnapshot>
       after = before;
       end = begin;
     }
-    if (gone != edits.end() && entry == after) gone->second.clear();  // it was staged before
+    if (gone != edits.end() && entry == after) gone->second.clear();
     if (entry == now) continue;
     // What the file hasn't got any more is put away since, as by "git stash", or committed.
     const auto has_it = [&] {
       return has_text(entry) ? is_changed(path) : !file || file->deleted != is_there(top / path);
     };
-    if (!now.empty() || has_it()) then.files.emplace(path, std::move(entry));
+    if (!now.empty() || has_it()) then.emplace(path, std::move(entry));
   }
-  if (moments.front().store) give_back_texts(index, *moments.front().store, then.files);
+  if (moments.front().store) give_back_texts(index, *moments.front().store, then);
   return then;
 }
 

@@ -58,9 +58,6 @@ struct TurnStep {
   // Whether it may have begun before anybody heard of it, as the tools of agents do that ask
   // nobody. Nothing is kept right before these.
   bool is_late = false;
-  // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
-  // Until it ends, that may be all.
-  std::vector<std::string> parked = {}, unparked = {};
   // Whether what it did was taken back. It still tells who was at work. Without a turn it's what
   // the user has done to a file of the session: he has rejected edits, or moved it.
   bool is_gone = false;
@@ -91,8 +88,6 @@ struct TurnStep {
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
     f("late", it.is_late, omit_if(!it.is_late));
-    f("parked", it.parked, omit_if(it.parked.empty()));
-    f("unparked", it.unparked, omit_if(it.unparked.empty()));
     f("gone", it.is_gone, omit_if(!it.is_gone));
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }

@@ -117,20 +117,11 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
   return edit.real_path && without_links(path.parent_path()) / path.filename() == *edit.real_path;
 }
 
-Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-                 std::shared_ptr<Guarded<Parked>> parked_before)
-    : recording_(std::move(recording)),
-      by_(std::move(by)),
-      parked_before_(std::move(parked_before)),
-      remembered_(recording_->beginning) {
+Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by)
+    : recording_(std::move(recording)), by_(std::move(by)), remembered_(recording_->beginning) {
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
-  parked_ = parked_in(recording_->root);
-  // An agent that tells of a tool when it runs may have changed that already.
-  if (by_.begun_at_ms > 0 && parked_at(recording_->root) + kClockTick >= by_.begun_at_ms) {
-    parked_ = *parked_before_->lock();
-  }
   has_exact_times(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   if (!is_kept && may_change_unseen(effect_of(by_.tool))) {
@@ -153,8 +144,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
              .directory = without_links(recording_->root),
-             .is_late = by_.begun_at_ms > 0,
-             .unparked = parked_});
+             .is_late = by_.begun_at_ms > 0});
   noted.save(review.directory());
 }
 
@@ -218,8 +208,6 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
 std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told) {
   ended_at_ms_ = now_ms();
   const bool is_remote = recording_->scope.is_remote;
-  const Parked parked = is_remote ? Parked() : parked_in(recording_->root);
-  *parked_before_->lock() = parked;
   if (!is_remote) recording_->beside_tool(by_, true);
   std::map<fs::path, std::vector<ToldEdit>> told_of;
   for (const ToldEdit& it : told) {
@@ -271,7 +259,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     edits.save(recording_->events);
     throw;
   }
-  if (!is_remote) end_step(edits.steps(), parked);
+  if (!is_remote) end_step(edits.steps());
   edits.save(recording_->events);
   return changed;
 }
@@ -487,7 +475,7 @@ bool Writing::is_theirs(const OpenReview& review, const fs::path& place,
          });
 }
 
-void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
+void Writing::end_step(TurnSteps& noted) const {
   const auto this_one = std::ranges::find_if(noted.steps, [&](const TurnStep& it) {
     return !it.file_path && it.turn_id == by_.turn_id && it.begun_at_ms == earliest() &&
            it.ended_at_ms == 0;
@@ -495,8 +483,6 @@ void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
   if (this_one == noted.steps.end()) return;
   if (is_all_told_) return void(noted.steps.erase(this_one));
   this_one->ended_at_ms = ended_at_ms_;
-  this_one->parked = without_parked(parked, parked_);
-  this_one->unparked = without_parked(parked_, parked);
 }
 
 }  // namespace brask

@@ -49,7 +49,8 @@ class Planner {
   explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work)) {}
 
   RestorePlan plan() {
-    for (const FilePast& past : pasts_) {
+    for (FilePast& past : pasts_) {
+      forget_what_was_committed(past.steps);
       std::ranges::copy(past.beside, std::back_inserter(plan_.beside));
       if (past.steps.back().whose != Whose::others) own_.insert(past.path());
       for (const FileStep& it : past.steps) {
@@ -100,6 +101,21 @@ class Planner {
   }
 
  private:
+  // What a command has committed isn't gone.
+  void forget_what_was_committed(std::vector<FileStep>& steps) {
+    for (std::size_t at = 0; at + 1 < steps.size(); ++at) {
+      if (!steps[at].after.is_committed) continue;
+      const auto before = state_of(steps[at].before), committed = state_of(steps[at].after);
+      const auto now = state_of(steps[at + 1].after);
+      const bool is_known = before && committed && now;
+      const std::vector<FileMutation> his = {
+          {"", committed.value_or(FileState()), before.value_or(FileState())}};
+      if (is_known && has_any(*now, his) == false) continue;
+      steps[at + 1].before = steps[at].before;
+      steps.erase(steps.begin() + static_cast<std::ptrdiff_t>(at));
+    }
+  }
+
   // Whether a step is taken back. What is gone comes back in any case: nobody loses anything by it.
   static bool is_reverted(const FileStep& it) {
     return it.whose == Whose::turns || (it.whose == Whose::unclear && !it.after.exists());
@@ -177,6 +193,13 @@ class Planner {
       if (auto state = kept->load()) return state;
     }
     if (!then.moment) return std::nullopt;
+    if (then.is_committed) {
+      CheckpointSnapshot commit = work_.moments[*then.moment];
+      commit.checkpoint_commit = commit.git_head;
+      commit.files.clear();
+      const auto states = states_in_snapshot(commit, {then.path});
+      return states.contains(then.path) ? std::optional(states.at(then.path)) : std::nullopt;
+    }
     const auto [known, is_new] = states_.try_emplace(*then.moment);
     if (is_new) {  // git is asked once
       FilePaths paths;
@@ -419,7 +442,7 @@ class Planner {
   }
 
   const RetiredWork& work_;
-  const std::vector<FilePast> pasts_;
+  std::vector<FilePast> pasts_;
   std::set<std::string> own_;  // places of files that the turns were the last to change
   std::map<std::string, std::string> odd_modes_;
   std::map<std::string, std::string> moved_;  // where files go back to, and where they are

@@ -880,8 +880,8 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   EXPECT_THAT(left_by(plan), testing::ElementsAre("new", "old", "reset"));
 }
 
-// Who pushes next would take them back for everybody. What commands had done before that stays, too,
-// and is named where no commit has it.
+// Who pushes next would take them back for everybody. What commands had done before that stays,
+// too, and is named where no commit has it.
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   const TemporaryDirectory folder;
   const auto in_shell = [&](const std::string& line) {
@@ -900,7 +900,9 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
            {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs"},
            {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs"},
            {"git fetch -q $theirs; git rebase -q FETCH_HEAD"},
-           {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own"}, {"own", "price"}},
+           {"git pull -q $theirs; echo agent >> price; rm own; git add -A",
+            {"own"},
+            {"own", "price"}},
            {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs"},
            {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A",
             {},
@@ -933,6 +935,22 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
     EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
   }
+}
+
+// Git has all else, but this nobody.
+TEST_F(Restore, BringsBackWhatWasInNoCommitThoughHistoryHasMoved) {
+  for (const char* text : {"1\n2\n3\n4\n5\n", "1\n2\n3\n4\n5 more\n"}) {
+    work.write("f", text);
+    work.commit();
+  }
+  work.write("f", "1\nhis\n2\n3\n4\n5 more\n");
+  work.write("new", "his");
+  const auto then = capture("then");
+  work.git({"reset", "-q", "--hard", "HEAD~1"});
+  fs::remove(work / "new");
+  restore(then);
+  EXPECT_EQ(read_file(work / "f"), "1\nhis\n2\n3\n4\n5\n");
+  EXPECT_EQ(read_file(work / "new"), "his");
 }
 
 // No commit goes back, and nobody else knows where they stood.

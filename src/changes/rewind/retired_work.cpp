@@ -12,7 +12,6 @@
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/file_lists.h"
-#include "changes/review/left_in_stash.h"
 
 namespace brask {
 
@@ -112,10 +111,6 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   for (auto& [session, steps] : noted) {
     if (session == session_id) {
       std::erase_if(steps, [](const TurnStep& it) { return it.is_gone && !it.file_path; });
-      std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
-      for (const TurnStep& it : steps) {
-        if (goes(it)) std::ranges::copy(it.parked, std::back_inserter(parked));
-      }
     }
     for (const std::string& it : contents_of(steps)) {
       const std::string digest = it.substr(content_of("").size());
@@ -236,20 +231,23 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
   if (moments.front().captured_at_ms == 0) moments.back().captured_at_ms = UINT64_MAX;
 }
 
+Whose RetiredWork::whose(const std::string& path, std::uint64_t begin, std::uint64_t end,
+                         bool is_on_record) const {
+  const auto ran = [&](const auto& it) { return it.begin < end && begin < it.end; };
+  const bool ran_own = std::ranges::any_of(
+      unseen, [&](const ToolSpan& it) { return ran(it) && !(is_on_record && it.is_watched); });
+  if (!ran_own && std::ranges::none_of(untold, ran)) return Whose::others;
+  const bool ran_beside = std::ranges::any_of(beside, [&](const AtWork& it) {
+    return ran(it) && (it.folder.empty() || is_within(path, it.folder));
+  });
+  return ran_beside || !ran_own ? Whose::unclear : Whose::turns;
+}
+
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
   const auto ran = [&](const ToolSpan& it) {
     return begin <= it.end && it.begin <= end + kClockTick;
   };
   return std::ranges::any_of(unseen, ran) || std::ranges::any_of(untold, ran);
-}
-
-const MadeCommits& RetiredWork::made_by_commands() const {
-  if (!made) {
-    made = commits_made(workspace, [&](std::string_view, std::uint64_t second) {
-      return ran_unseen(second * 1000, second * 1000 + 999);  // git notes no less
-    });
-  }
-  return *made;
 }
 
 bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,

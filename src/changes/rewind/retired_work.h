@@ -12,12 +12,11 @@
 #include <utility>
 #include <vector>
 
-#include "base/git/commits_made.h"
-#include "base/git/parked.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
+#include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
 #include "changes/rewind/turn_cut.h"
 
@@ -54,8 +53,6 @@ struct RetiredWork {
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
   // nobody's record, may be its doing.
   std::vector<ToolSpan> untold = {};
-  // What was taken from the stash while their commands ran, and put there.
-  Parked unparked = {}, parked = {};
   // The edits of the turns by their files, in order; and those of other chats and the user. What
   // has moved a file is among those at the new place.
   std::map<std::string, std::vector<TurnStep>> edits = {};
@@ -72,8 +69,6 @@ struct RetiredWork {
 
   // What held_at() has asked git for, by moments.
   mutable std::map<std::size_t, std::map<std::string, std::optional<std::string>>> asked = {};
-  // What made_by_commands() has found.
-  mutable std::optional<MadeCommits> made = {};
 
   // Adds the checkpoints at the boundaries of the turns, in order, and those in between.
   // `tells_all` is false for agents of other programs: they may run tools and not tell of them.
@@ -92,10 +87,12 @@ struct RetiredWork {
   // The same of a background job, after all moments. It may only wait, so it counts in folders
   // where files have changed while no tool of the turns ran.
   void add_job_beside(const std::filesystem::path& folder, std::uint64_t begin, std::uint64_t end);
+  // Whose doing it is what has become of a file between these times, and nobody has on record. That
+  // of edited files may be there.
+  Whose whose(const std::string& path, std::uint64_t begin, std::uint64_t end,
+              bool is_on_record = false) const;
   // Whether an unseen tool ran between these times, or may have.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
-  // The commits that unseen tools have made here, by git's whole log.
-  const MadeCommits& made_by_commands() const;
   // Whether a tool of somebody else may have written the file.
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
   // Whether somebody else has the file on record.

@@ -244,8 +244,7 @@ struct SessionRewind::Way {
   TurnCut cut = {};
   std::vector<TurnStep> steps = {};  // on record of the turns that go
   bool tells_all = true;             // the agents of other programs tell of tools when they like
-  // When background jobs ran.
-  std::vector<SessionHold::Span> jobs = {};
+  std::vector<SessionHold::Span> jobs = {};  // that ran in the background
 
   bool is_kept() const { return checkpoint && checkpoint->snapshot.checkpoint_commit; }
 };
@@ -393,6 +392,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       note_names(now);
       if (then.git_head != now.git_head) done.head_then = then.git_head;
       files.plan.left.merge(changed_names(then, now, files.work));
+      if (!files.work.unseen.empty()) files.plan.left.merge(changed_stash(then));
     });
   }
 
@@ -485,8 +485,6 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   done.left = std::move(files.plan.left);
   if (!workspace.empty()) done.undo = files.undo;
   const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
-  done.left.merge(still_taken(workspace, files.work.unparked));
-  done.left.merge(still_parked(workspace, files.work.parked));
   try {
     plan.finish = [&](const std::vector<fs::path>& stayed) {
       // Somebody has saved these just now.

@@ -8,7 +8,7 @@
 
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
-#include "base/git/commits_made.h"
+#include "base/git/history_log.h"
 #include "base/git/raw_change.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
@@ -61,7 +61,9 @@ class Timeline {
     std::map<std::string, fs::path> lost;  // by what their disk knows of them
     for (const auto& [path, edits] : work_.edits) {
       const std::size_t last = work_.moments.size() - 1;
-      if (!work_.moments.empty() && !is_left_out(last, path) && work_.held_at(last, path)) continue;
+      const bool is_kept = !work_.moments.empty() && work_.held_at(0, path) &&
+                           !is_left_out(last, path) && work_.held_at(last, path);
+      if (is_kept) continue;
       unkept.insert(path);
       if (is_there_itself(work_.workspace, place_now(path))) continue;
       for (const TurnStep& it : edits) lost.emplace(it.identity, work_.workspace / path);
@@ -70,6 +72,7 @@ class Timeline {
     for (const auto& [old, now] : find_moved(work_.workspace, lost, since)) {
       moved_[old.lexically_relative(work_.workspace)] = now.lexically_relative(work_.workspace);
     }
+    is_rewritten_ = false;
     std::map<std::string, FilePaths> names;  // by where the files are now
     for (const std::string& path : unkept) names[place_now(path)].insert(path);
     for (const auto& [path, all] : names) add_records(path, all);
@@ -106,21 +109,6 @@ class Timeline {
       if (left_out.contains(path.substr(0, end + 1))) return true;
     }
     return left_out.contains(path) || left_out.contains(path + "/");
-  }
-
-  // Whose doing is what nobody has on record.
-  Whose whose_between(const std::string& path, std::uint64_t begin, std::uint64_t end,
-                      bool is_on_record) const {
-    const auto ran = [&](const auto& it) { return it.begin < end && begin < it.end; };
-    const bool ran_own = std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
-      return ran(it) && !(is_on_record && it.is_watched);
-    });
-    const bool is_untold = std::ranges::any_of(work_.untold, ran);
-    if (!ran_own && !is_untold) return Whose::others;
-    const bool ran_beside = std::ranges::any_of(work_.beside, [&](const AtWork& it) {
-      return ran(it) && (it.folder.empty() || is_within(path, it.folder));
-    });
-    return ran_beside || !ran_own ? Whose::unclear : Whose::turns;
   }
 
   // By when they were put on record: the clock of the disk is another one.
@@ -212,8 +200,12 @@ class Timeline {
   }
 
   FileThen seen(std::size_t moment, const std::string& path, std::string_view id) const {
-    if (!on_record_.contains(path)) return {path, std::string(id), moment};
-    return {path, work_.held_at(moment, path).value_or(kUnknown), moment};
+    const auto file = uncommitted_[moment].find(path);
+    return {.path = path,
+            .text = on_record_.contains(path) ? work_.held_at(moment, path).value_or(kUnknown)
+                                              : std::string(id),
+            .moment = moment,
+            .written_at_ms = file == uncommitted_[moment].end() ? 0 : file->second->changed_at_ms};
   }
 
   void move(const std::string& from, const std::string& to) {
@@ -246,7 +238,7 @@ class Timeline {
     sort(steps);
     // The checkpoints have what a tool has left, and what others have done where no tool ran.
     const bool is_of_others =
-        whose_between(after.path, from.captured_at_ms, to.captured_at_ms, false) == Whose::others;
+        work_.whose(after.path, from.captured_at_ms, to.captured_at_ms) == Whose::others;
     std::erase_if(steps, [&](const Step& it) {
       return it.tool || !it.it->moved_from.empty() || (is_of_others && it.whose == Whose::others);
     });
@@ -258,9 +250,10 @@ class Timeline {
 
   void add(Row& row, const std::vector<Step>& steps) {
     for (const auto& [path, it, whose, tool] : steps) {
-      if (row.last->text == it->after && !it->is_claim()) continue;  // it has come before
+      const bool has_come_before = it->begun_at_ms <= row.seen_at + kClockTick;
+      if (has_come_before && row.last->text == it->after && !it->is_claim()) continue;
       // What somebody has staged or committed is his as it is.
-      see(row, {path, it->before}, it->begun_at_ms,
+      see(row, {path, it->before, {}, it->found_at_ms}, it->begun_at_ms,
           it->is_claim() ? std::optional(whose) : std::nullopt);
       row.is_cut_off |= it->ended_at_ms == 0;  // nobody knows until when that went on
       if (!row.is_cut_off) see(row, {path, it->after}, it->begun_at_ms, whose);
@@ -278,13 +271,20 @@ class Timeline {
       if (!steps.empty() && steps.back().after.text == next.text) steps.back().after = *row.last;
       return;
     }
-    Whose whose = by.value_or(whose_between(next.path, since, at, row.is_on_record));
+    Whose whose = by.value_or(work_.whose(next.path, since, at, row.is_on_record));
     if (!by && whose == Whose::turns) {
-      const std::uint64_t written = written_at(next);
+      const std::uint64_t written = next.written_at_ms;
       row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
+      const bool has_come = is_rewritten_ && is_committed(next);  // with a commit
+      if (has_come && next.exists() && last->exists() && last->moment && !is_committed(*last)) {
+        // What no commit had is gone, as by "git reset --hard".
+        const FileThen committed{last->path, "committed", last->moment, 0, true};
+        steps.push_back({.before = *last, .after = committed, .whose = Whose::turns});
+        steps.push_back({.before = committed, .after = next, .whose = Whose::others});
+        return;
+      }
       if (is_rewritten_) {
-        // What has come with commits git has.
-        whose = is_committed(*last) && is_committed(next) ? Whose::others : Whose::unclear;
+        whose = has_come && is_committed(*last) ? Whose::others : Whose::unclear;
       } else if (row.is_cut_off || was_written_after(written, at)) {
         whose = Whose::unclear;
       }
@@ -303,10 +303,6 @@ class Timeline {
   bool is_committed(const FileThen& it) const {
     return it.moment && !uncommitted_[*it.moment].contains(it.path);
   }
-  // When a file was written that a checkpoint has; 0 when nobody knows.
-  std::uint64_t written_at(const FileThen& it) const {
-    return !it.moment || is_committed(it) ? 0 : uncommitted_[*it.moment].at(it.path)->changed_at_ms;
-  }
 
   // Whether the last of the turns' tools by that moment was over when a file was written.
   bool was_written_after(std::uint64_t written, std::uint64_t moment) const {
@@ -320,7 +316,7 @@ class Timeline {
   void join(std::vector<FileStep>& steps) const {
     std::vector<FileStep> all;
     for (FileStep& it : steps) {
-      if (all.empty() || all.back().whose != it.whose ||
+      if (all.empty() || all.back().whose != it.whose || it.after.is_committed ||
           (is_kept(it.before) && !(is_kept(all.back().before) && is_kept(it.after)))) {
         all.push_back(std::move(it));
         continue;
@@ -396,7 +392,7 @@ class Timeline {
   std::vector<FilePaths> left_out_;
   std::vector<std::map<std::string_view, const CheckpointFileRecord*>> uncommitted_;
   const HistoryLog history_;
-  bool is_rewritten_ = false;  // since the checkpoint that is looked at
+  bool is_rewritten_ = false;        // since the checkpoint that is looked at
   std::map<std::string, Row> rows_;  // by where the files are
   std::vector<FilePast> done_;       // those whose places others have taken
 };

@@ -12,8 +12,6 @@
 
 namespace brask {
 
-enum class Whose { turns, others, unclear };
-
 // A file as it was at one time.
 struct FileThen {
   std::string path;
@@ -21,6 +19,8 @@ struct FileThen {
   // none.
   std::string text;
   std::optional<std::size_t> moment = {};  // one whose checkpoint has it
+  std::uint64_t written_at_ms = 0;         // if anybody knows
+  bool is_committed = false;               // it's what the commit had at that moment
 
   bool exists() const { return !text.empty(); }
 };

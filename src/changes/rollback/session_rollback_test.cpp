@@ -94,7 +94,7 @@ class RollbackTest : public testing::Test, public SessionHold {
   SessionStore sessions{workspaces};
   SessionTurns turns{sessions};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{sessions};
+  ReviewStore reviews{sessions, nullptr, &checkpoints};
   const RollbackJournals journals{roots};
   SessionRewind engine{checkpoints, reviews, workspaces, sessions, turns, *this, journals};
   std::string id;
@@ -1413,6 +1413,7 @@ TEST_P(WithoutCheckpoints, TellsHowTheRepositoryGetsBackWhatItHad) {
         "git stash -q; done; git reset -q --hard HEAD~1; git branch -D idea; git tag -f v1 v2; "
         "git tag -d v2");
   }
+  sleep_for(std::chrono::milliseconds(20));  // as long as a model thinks at the least
   work.write("part/file", "1");
   record(0, {work / "part/file", {true, false, "0"}, {true, false, "1"}});
   capture(0, TurnCheckpointBoundary::after_turn);

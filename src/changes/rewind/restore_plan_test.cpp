@@ -443,6 +443,34 @@ TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
+// A power cut leaves files empty that were written a moment before, or zero bytes in them.
+TEST_F(Restore, BringsBackWhatAPowerCutHasLeftHalf) {
+  using namespace std::string_literals;
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
+  for (const auto& [left, after] : {std::pair{""s, "old\n"s},
+                                    {"old\nco\0\0\0"s, "old\n"s},
+                                    {"saved since\0"s, "saved since\0"s}}) {
+    for (const char* name : {"f", "emptied"}) work.write(name, "old\n");
+    work.commit();
+    const auto then = capture("then");
+    pause();
+    work.write("f", "old\ncommand\n");
+    pause();
+    const auto done = capture("done");
+    pause();
+    work.write("f", left);
+    work.write("emptied", "");  // by the user
+    RetiredWork gone = since(then);
+    gone.moments.insert(gone.moments.begin() + 1, done);
+    gone.unseen = {{then.captured_at_ms, done.captured_at_ms}};
+    const RestorePlan plan = plan_restore(gone);
+    EXPECT_EQ(plan.left.contains("f"), left == after);
+    apply(plan);
+    EXPECT_EQ(read_file(work / "f"), after);
+    EXPECT_EQ(read_file(work / "emptied"), "");
+  }
+}
+
 TEST_F(Restore, RefusesToWriteBehindLinks) {
   work.write("inside/file", "one");
   work.commit();

@@ -1,6 +1,7 @@
 #include "changes/rewind/timeline.h"
 
 #include <algorithm>
+#include <fstream>
 #include <iterator>
 #include <map>
 #include <set>
@@ -13,6 +14,7 @@
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -289,6 +291,9 @@ class Timeline {
         whose = Whose::unclear;
       }
     }
+    if (!by && whose != Whose::turns && row.past.has(Whose::turns) && is_torn(*last, next)) {
+      whose = Whose::turns;
+    }
     // Others may have put back what the turns had left, as "git merge --abort" does.
     const bool is_others = whose == Whose::others && next.exists() && next.path == last->path;
     for (auto it = steps.end(); is_others && it != steps.begin(); --it) {
@@ -298,6 +303,24 @@ class Timeline {
       }
     }
     steps.push_back({.before = *last, .after = next, .whose = whose});
+  }
+
+  // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.
+  // That is nobody's work, and none is lost with it.
+  bool is_torn(const FileThen& before, const FileThen& now) const {
+    std::ifstream file(work_.workspace / now.path, std::ios::binary | std::ios::ate);
+    if (!now.exists() || !now.moment || !file) return false;
+    if (file.tellg() > 0 && file.seekg(-1, std::ios::end).get() != 0) return false;
+    const auto text = [&](const FileThen& then) -> std::optional<std::string> {
+      if (!then.moment) return std::nullopt;
+      const auto state = file_in_snapshot(work_.moments[*then.moment], work_.workspace / then.path);
+      return state ? state->content : std::nullopt;
+    };
+    const auto left = text(now);
+    if (!left || left->empty()) return left.has_value();
+    const auto whole = text(before);
+    const std::size_t end = left->find_last_not_of('\0') + 1;
+    return whole && end < left->size() && whole->starts_with(left->substr(0, end));
   }
 
   bool is_committed(const FileThen& it) const {

@@ -29,12 +29,6 @@ std::int64_t unix_seconds() { return since_1970<std::chrono::seconds>(); }
 std::int64_t unix_milliseconds() { return since_1970<std::chrono::milliseconds>(); }
 std::int64_t unix_nanoseconds() { return since_1970<std::chrono::nanoseconds>(); }
 
-std::int64_t started_at_ms() {
-  struct timespec running = {};
-  ::clock_gettime(CLOCK_BOOTTIME, &running);
-  return unix_milliseconds() - running.tv_sec * 1000 - running.tv_nsec / 1'000'000;
-}
-
 std::string utc_now(const char* format) { return now_by(::gmtime_r, format); }
 std::string local_now(const char* format) { return now_by(::localtime_r, format); }
 

@@ -12,8 +12,6 @@ std::int64_t unix_milliseconds();
 // As records count them.
 inline std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 std::int64_t unix_nanoseconds();
-// When the machine has started, by the clock as it stands: another time, once somebody puts that.
-std::int64_t started_at_ms();
 
 // Now, in UTC: utc_now("%Y%m%d_%H%M%S") gives "20250131_235959".
 std::string utc_now(const char* format);

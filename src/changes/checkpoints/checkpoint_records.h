@@ -18,6 +18,9 @@ namespace brask {
 
 using TurnCheckpointBoundary = CheckpointPort::Boundary;
 
+// When the machine has started, by the clock as it stands: another time, once somebody puts that.
+std::int64_t started_at_ms();
+
 enum class TurnWorkspaceCheckpointQuality {
   exact,
   tracked_only,  // some paths were left out
@@ -134,7 +137,7 @@ struct CheckpointSnapshot {
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   // When the look at the files began. Earlier versions didn't note that.
   std::uint64_t looked_at_ms = 0;
-  std::int64_t started_at_ms = brask::started_at_ms();  // see base/time/wall_clock.h
+  std::int64_t started_at_ms = brask::started_at_ms();
   std::string repository = {};  // the user's; the index of the session has it
   // Files of which git is to tell nothing, if anybody has looked. This holds for that moment, and
   // isn't stored.

@@ -14,9 +14,9 @@ namespace brask {
 HistoryLog::HistoryLog(const std::filesystem::path& workspace) {
   constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
   const auto git = git_directories(workspace);
-  const auto log = git ? readable_file(git->own / "logs/HEAD") : std::nullopt;
+  const std::string log = git ? readable_file(git->own / "logs/HEAD").value_or("") : "";
   // "{commit before} {commit} {who} <{address}> {time} {zone}\tcommit (amend): {subject}"
-  for (std::string_view what : split_lines(log.value_or(""))) {
+  for (std::string_view what : split_lines(log)) {
     std::string_view facts = take_until('\t', what);
     take_until(' ', facts);
     const std::string_view commit = take_until(' ', facts);

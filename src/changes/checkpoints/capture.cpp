@@ -444,9 +444,8 @@ bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>&
   const fs::path workspace = last.workspace_path;
   // A power cut may have emptied what was kept before we have started; and a clock that was set
   // back says nothing.
-  constexpr std::int64_t kInexact = 200;  // ms
   if (last.whole_until() <= kStarted || last.whole_until() > change_time_from_now() ||
-      std::abs(last.started_at_ms - started_at_ms()) > kInexact) {
+      std::abs(last.started_at_ms - started_at_ms()) > kStartInexact) {
     return false;
   }
   if (!has_exact_times(workspace)) return false;

@@ -20,6 +20,8 @@ using TurnCheckpointBoundary = CheckpointPort::Boundary;
 
 // When the machine has started, by the clock as it stands: another time, once somebody puts that.
 std::int64_t started_at_ms();
+// It's as inexact, in milliseconds, while nobody does.
+inline constexpr std::int64_t kStartInexact = 200;
 
 enum class TurnWorkspaceCheckpointQuality {
   exact,

@@ -67,7 +67,7 @@ std::map<fs::path, fs::path> find_moved(const fs::path& root,
   // Who has saved one since has mostly put another file in its place. But git may have moved it, as
   // by a pull.
   const Output told =
-      run_git(root, {"diff", "--cached", "--name-status", "--find-renames=100%", "--diff-filter=R",
+      run_git(root, {"diff", "--cached", "--name-status", "--find-renames", "--diff-filter=R",
                      "--relative", "-z", "HEAD@{" + std::to_string(since_ms / 1000) + "}", "--"});
   const auto names = split_records(told.text);
   const auto places = std::views::values(known);

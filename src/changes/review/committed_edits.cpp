@@ -67,9 +67,11 @@ class CommittedEdits::Tree {
       differ_ = files_of(differences({"diff", "--no-renames", now()}));
     }
     for (auto& [place, text] : texts_) {
-      if (text || !differ_->contains(place)) continue;
-      const Output output = run_git(
-          top_, {"cat-file", "blob", now() + ":" + place.lexically_relative(top_).native()});
+      const auto moved = moved_.find(place);
+      if (text || (moved == moved_.end() && !differ_->contains(place))) continue;
+      const std::string path =
+          (moved == moved_.end() ? place : moved->second).lexically_relative(top_);
+      const Output output = run_git(top_, {"cat-file", "blob", now() + ":" + path});
       text = FileState{.exists = output.status.success(), .content = output.text};
     }
   }
@@ -82,20 +84,24 @@ class CommittedEdits::Tree {
     return git_bytes(top_, std::move(arguments));
   }
 
-  // Windows ask often, and two commits always differ in the same. Who only moves a file has
-  // committed nothing of it.
+  // Windows ask often, and two commits always differ in the same.
   std::string between(const std::string& then) const {
     static auto& known = *new ReadOnce<std::string, std::string>(50);
     return known.get(top_ / then, now(), [&] {
       const bool is_first = then.find_first_not_of('0') == then.npos;
       return differences(
-          {"diff-tree", "-r", "--find-renames=100%", is_first ? empty_tree(top_) : then, now()});
+          {"diff-tree", "-r", "--find-renames", is_first ? empty_tree(top_) : then, now()});
     });
   }
 
-  std::set<fs::path> files_of(const std::string& output) const {
+  std::set<fs::path> files_of(const std::string& output) {
     std::set<fs::path> files;
     for (const RawChange& it : raw_changes(output)) {
+      // Who moves a file may have committed nothing else of it.
+      if (it.how.starts_with('R')) {
+        files.insert(top_ / it.moved_from);
+        moved_[top_ / it.moved_from] = top_ / it.path;
+      }
       // One that git is to forget isn't committed as it is.
       if (it.mode != it.kNone || !is_there_itself(top_, std::string(it.path))) {
         files.insert(top_ / it.path);
@@ -108,7 +114,8 @@ class CommittedEdits::Tree {
   std::vector<std::pair<std::uint64_t, std::string>> steps_;  // when, and to which commit
   std::map<std::string, std::set<fs::path>> changed_;         // since these commits
   std::optional<std::set<fs::path>> differ_;                  // from the current one
-  std::map<fs::path, std::optional<FileState>> texts_;        // which that has, where they differ
+  std::map<fs::path, fs::path> moved_;                  // where it has files of an earlier one
+  std::map<fs::path, std::optional<FileState>> texts_;  // which it has, where they differ
   bool has_questions_ = false;
 };
 

@@ -55,9 +55,14 @@ std::optional<FileState> KeptState::load() const {
 
 void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
                       const std::vector<TurnCheckpointRecord>& in_turns, bool tells_all) {
+  // Who puts the clock back makes the machine seem to have started earlier.
+  std::vector<std::int64_t> starts;
+  for (const TurnCheckpointRecord& it : checkpoints) starts.push_back(it.snapshot.started_at_ms);
+  starts.push_back(started_at_ms());
   const bool is_in_order =
-      std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) &&
-      (checkpoints.empty() || checkpoints.back().captured_at_ms <= now_ms() + kClockTick);
+      std::ranges::adjacent_find(starts, [](std::int64_t one, std::int64_t next) {
+        return next + kStartInexact < one;
+      }) == starts.end();
   if (is_in_order) {
     checkpoints.insert(checkpoints.end(), in_turns.begin(), in_turns.end());
     std::ranges::stable_sort(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);

@@ -158,39 +158,67 @@ class Timeline {
              (end == at + 1 || is_left_out(at + 1, path));
     };
     std::set<std::string> unchanged = on_record_;
-    const auto add_change = [&](const std::string& before, std::string_view old_text,
-                                const std::string& after, std::string_view text,
-                                const std::string& odd_mode) {
+    struct Text {
+      std::string_view id, mode;
+    };
+    const auto add_change = [&](const std::string& before, const Text& old_text,
+                                const std::string& after, const Text& text) {
       unchanged.erase(before);
       unchanged.erase(after);
       if (before != after) move(before, after);
-      add(rows_[after], seen(at, before, old_text), seen(end, after, text), from, to, odd_mode);
-    };
-    for (const RawChange& it : raw_changes(told)) {
-      const std::string path(it.path);
-      std::string old_path(it.moved_from.empty() ? it.path : it.moved_from);
-      // Git goes by the texts, which several files may have.
-      const auto known = came_from_.find(path);
-      if (old_path != path && known != came_from_.end()) old_path = known->second;
       std::string odd_mode;
-      for (const std::string_view mode : {it.old_mode, it.mode}) {
-        if (mode != "100644" && mode != "100755" && mode != RawChange::kNone) odd_mode = mode;
+      for (const std::string_view mode : {old_text.mode, text.mode}) {
+        const bool is_odd = mode != "100644" && mode != "100755" && mode != RawChange::kNone;
+        if (is_odd) odd_mode = mode;
       }
+      add(rows_[after], seen(at, before, old_text.id), seen(end, after, text.id), from, to,
+          odd_mode);
+    };
+    constexpr Text kNoText = {"", RawChange::kNone};
+    std::map<std::string, Text> gone, made;
+    std::map<std::string, std::string> alike;  // from where git guesses that new ones have come
+    for (const RawChange& it : raw_changes(told)) {
+      const std::string path(it.path), old(it.moved_from.empty() ? it.path : it.moved_from);
+      const Text before(it.old_id, it.old_mode), after(it.id, it.mode);
+      const bool was_there = it.old_mode != RawChange::kNone,
+                 is_there = it.mode != RawChange::kNone;
+      if (was_there && is_there && path == old) {
+        if (counts(path)) add_change(path, before, path, after);
+        continue;
+      }
+      if (was_there && counts(old)) gone.emplace(old, before);
+      if (is_there && counts(path)) made.emplace(path, after);
+      if (path != old) alike.emplace(path, old);
+    }
+    const auto came_from = [&](const std::string& path, const std::string& old) {
+      const auto file = gone.extract(old);
+      if (file) add_change(old, file.mapped(), path, made.at(path));
+      return !file.empty();
+    };
+    // What somebody has moved is on record. Git goes by the texts, which several files may have.
+    std::erase_if(made, [&](const auto& it) {
+      std::string old = it.first;
+      for (std::size_t steps = 0; steps < came_from_.size() && !gone.contains(old); ++steps) {
+        const auto known = came_from_.find(old);
+        if (known == came_from_.end()) return false;
+        old = known->second;
+      }
+      return came_from(it.first, old);
+    });
+    std::erase_if(made, [&](const auto& it) {
       // A file that the turns have made may have the text of one that is gone.
-      const auto is_made = [](const Step& step) {
+      const auto is_new = [](const Step& step) {
         return step.whose == Whose::turns && step.it->before.empty() && !step.tool &&
                step.it->moved_from.empty();
       };
-      const bool is_one =
-          path == old_path ||
-          std::ranges::none_of(steps_of(path, from.whole_until(), to.captured_at_ms), is_made);
-      if (is_one && counts(path) && counts(old_path)) {
-        add_change(old_path, it.before(), path, it.after(), odd_mode);
-      } else if (path != old_path) {
-        if (counts(old_path)) add_change(old_path, it.before(), old_path, "", odd_mode);
-        if (counts(path)) add_change(path, "", path, it.after(), odd_mode);
-      }
-    }
+      const auto old = alike.find(it.first);
+      return old != alike.end() &&
+             std::ranges::none_of(steps_of(it.first, from.whole_until(), to.captured_at_ms),
+                                  is_new) &&
+             came_from(it.first, old->second);
+    });
+    for (const auto& [path, text] : gone) add_change(path, text, path, kNoText);
+    for (const auto& [path, text] : made) add_change(path, kNoText, path, text);
     for (const std::string& path : unchanged) {
       if (end > at + 1 || !counts(path) ||
           steps_of(path, from.whole_until(), to.captured_at_ms).empty()) {

@@ -84,7 +84,7 @@ class Morning:
                         for at in itertools.count():
                             if at == last:
                                 cut.start()
-                            self.random.choice([self.commits_files, self.commits_files, self.pulls, self.begins_branch, self.has_work_done,
+                            self.random.choice([self.commits_files, self.commits_files, self.copies_files, self.pulls, self.begins_branch, self.has_work_done,
                                                 self.has_work_done, self.begins_apart, self.hires, self.hires, self.approves, self.approves])()
                     cut.join()
                     disk.take_out()
@@ -157,6 +157,11 @@ class Morning:
         self.git("commit", message=f"Commit {self.count}")
         self.texts |= texts
         self.commits.append(f"Commit {self.count}")
+
+    def copies_files(self):
+        self.count += 1
+        self.ask("copy_file", sourcePath=self.project / "part0", destinationPath=self.project / f"copy{self.count}")
+        self.texts |= {pathlib.Path(f"copy{self.count}", it.name): text for it, text in self.texts.items() if it.parts[0] == "part0"}
 
     def pulls(self):
         texts = self.new_texts("of_colleagues")

@@ -134,7 +134,7 @@ TEST_F(DispatchTest, ADaemonThatDiesMeanwhileLeavesNoWorkingTree) {
   const TestRepository project;
   project.write("a", "1");
   project.commit();
-  const fs::path hook = project / ".git/hooks/post-checkout", held = files / "held";
+  const fs::path hook = project / ".git/hooks/post-checkout", held = project / ".git/held";
   std::ofstream(hook) << "#!/bin/sh\ntouch '" << held.string() << "'\nsleep 2\n";
   fs::permissions(hook, fs::perms::owner_all);
   daemon->call("dispatch_submit", job_about(project));

@@ -9,6 +9,7 @@
 #include "agent/permission/git_call.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
+#include "base/containers/add_once.h"
 #include "base/files/canonical_text.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -168,7 +169,7 @@ std::vector<std::string> meant_by_aliases(const std::string& text, const path& d
       if (!git || !git->is_there || !git->may_be_alias()) return false;
       const std::string name(git->subcommand());
       for (const std::string& it : meant_by_alias(name, whole, git->directory, around)) {
-        lines.push_back(git->as_aliased(it));
+        add_once(lines, git->as_aliased(it));  // it may stand for itself
       }
       return false;
     });

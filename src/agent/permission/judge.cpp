@@ -4,6 +4,8 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/line_walk.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/published_secrets.h"
 #include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
@@ -82,15 +84,50 @@ SaidOfSites said_of_sites(const ShellLine& line, const path& directory, Permissi
 }
 
 // "cat *" doesn't mean the user's keys, and "cat ~/.ssh/*" does.
-PermissionRuleLists about_keys(PermissionRuleLists lists, RealPaths& paths) {
-  for (auto& rules : lists) {
-    std::erase_if(rules, [&](const PermissionRule& rule) {
-      const std::string named = rule.resource.substr(0, rule.resource.find('*'));
-      return named != rule.resource && !means_all(rule.resource) &&
-             !holds_users_keys(named.substr(named.rfind(' ') + 1), paths);
-    });
+bool names_keys(const PermissionRule& rule, RealPaths& paths) {
+  const std::string named = rule.resource.substr(0, rule.resource.find('*'));
+  return named == rule.resource || holds_users_keys(named.substr(named.rfind(' ') + 1), paths);
+}
+
+// Whether it runs what another project may have of its own: a yes to "npm test" is none to a
+// stranger's.
+bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
+                          const Surroundings& around) {
+  constexpr std::string_view kWorkIn[] = {"-C", "--prefix", "--cwd", "--dir", "--directory"};
+  const auto* shell = intent.as<ExecShellIntent>();
+  if (!shell) return false;
+  const ShellLine line = read_line(shell->command);
+  path place = around.directory_of(shell->workdir, paths.root()), left = place;
+  const LineWalk walk(line, place, around);
+  const auto led_to = [&](const ShellWord& word) {
+    const auto files = walk.all_files_of(word, place);
+    return files.empty() ? place : files.back();
+  };
+  const auto is_strange = [&](const path& folder) {
+    return !allows("*", WritePathIntent{folder}, paths);  // which means the workspace
+  };
+  for (const ShellCommand& command : line.commands) {
+    const auto& words = command.words;
+    if (words.empty()) continue;
+    if (words[0].text == "cd" || words[0].text == "pushd") {
+      const bool goes_back = words.back().text == "-";
+      const path next = goes_back ? left : led_to(words.size() > 1 ? words.back() : ShellWord{"~"});
+      left = std::exchange(place, next);
+    } else if (does_more(command) && is_strange(place)) {
+      return true;
+    }
+    for (std::size_t i = 1; i < words.size() && !touched_by(command); ++i) {
+      ShellWord value = words[i];
+      const std::size_t equals = value.text.find('=');
+      if (!contains(kWorkIn, value.text.substr(0, equals))) continue;
+      if (equals == value.text.npos && i + 1 < words.size())
+        value = words[i + 1];
+      else
+        value.text.erase(0, equals + 1);
+      if (does_more(command) && is_strange(led_to(value))) return true;
+    }
   }
-  return lists;
+  return false;
 }
 
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_allowed,
@@ -293,7 +330,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     Seen seen;
     try {
       seen = look_at(command, standing, rule == allow, paths, around);
-    } catch (const Failure&) {
+    } catch (const std::exception&) {  // no line is refused for what nobody can look up
       seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
                         has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
                         has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);
@@ -327,10 +364,20 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (standing.mode == Mode::read_only && !only_looks) {
     return {deny, "tool `" + std::string(tool) + "` blocked by read-only permission mode"};
   }
-  const bool names_keys =
-      !shows_keys || effect_of(about_keys(standing.rules, paths), tool, intents, paths) == allow;
-  const bool is_ruled =
-      rule == allow && !standing.is_other_program && unsure.empty() && !danger && names_keys;
+  // Then only rules for all commands count, or such as name the keys.
+  const bool is_strange =
+      rule == allow && std::ranges::any_of(intents, [&](const PermissionIntent& intent) {
+        return runs_strange_scripts(intent, paths, around);
+      });
+  PermissionRuleLists counting = is_strange || shows_keys ? standing.rules : PermissionRuleLists();
+  for (auto& rules : counting) {
+    std::erase_if(rules, [&](const PermissionRule& it) {
+      return it.effect == allow && !means_all(it.resource) &&
+             (is_strange || !names_keys(it, paths));
+    });
+  }
+  const bool is_ruled = rule == allow && !standing.is_other_program && unsure.empty() && !danger &&
+                        (counting.empty() || effect_of(counting, tool, intents, paths) == allow);
   const bool may_look = standing.mode == Mode::read_only ||
                         (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
   if (!asks && unsure.empty()) {
@@ -357,6 +404,12 @@ std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {
 std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths) {
   const auto around = surroundings_of(paths.workspace());
   return said_of_published_secrets(read_line(command.command),
+                                   around->directory_of(command.workdir, paths.root()), *around);
+}
+
+std::string said_of_committed_by(const ExecShellIntent& command, RealPaths& paths) {
+  const auto around = surroundings_of(paths.workspace());
+  return said_of_committed_secrets(read_line(command.command),
                                    around->directory_of(command.workdir, paths.root()), *around);
 }
 

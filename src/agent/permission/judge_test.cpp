@@ -142,14 +142,28 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
   const auto run_if_allowed = [&](const char* line) {
     return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand", {ExecShellIntent{line, ""}});
   };
-  for (const char* line :
-       {"git log -1 --format=%s --output=../x", "git log --outp x", "git diff --output x",
-        "git grep -nO./run WORD", "git fetch --upload-pack=./run", "git rebase -x ./run main",
-        "rg --pre ./run WORD", "find . -fprintf x %p", "sed 's/a/b/w x' notes.txt",
-        "sed -n '/[/]/,$ {w x\n}' notes.txt", "sed 's/WORD/touch x/ge' notes.txt",
-        "sed 'sxWORDxtouch yxe' notes.txt", "sed -e p -e '1e touch x' notes.txt",
-        "test -v \'x[$(touch x)]\'", "uniq notes.txt x", "cat ~/.ssh/id_rsa", "grep -r x ~/.ssh",
-        "cd ~ && cat .ssh/id_rsa"}) {
+  for (const char* line : {"git log -1 --format=%s --output=../x",
+                           "git log --outp x",
+                           "git diff --output x",
+                           "git grep -nO./run WORD",
+                           "git fetch --upload-pack=./run",
+                           "git rebase -x ./run main",
+                           "rg --pre ./run WORD",
+                           "find . -fprintf x %p",
+                           "sed 's/a/b/w x' notes.txt",
+                           "sed -n '/[/]/,$ {w x\n}' notes.txt",
+                           "sed 's/WORD/touch x/ge' notes.txt",
+                           "sed 'sxWORDxtouch yxe' notes.txt",
+                           "sed -e p -e '1e touch x' notes.txt",
+                           "sed 's/[^]/]/b/w x' notes.txt",
+                           "sed 's/[[:alpha:]/]/b/w x' notes.txt",
+                           "sed ':a w x' notes.txt",
+                           "sed 'b a;w x' notes.txt",
+                           "test -v \'x[$(touch x)]\'",
+                           "uniq notes.txt x",
+                           "cat ~/.ssh/id_rsa",
+                           "grep -r x ~/.ssh",
+                           "cd ~ && cat .ssh/id_rsa"}) {
     EXPECT_EQ(run_if_allowed(line), '?') << line;
   }
   for (const char* line : {"git log --oneline --output-indicator-new=x $BRANCH -- *.txt",
@@ -202,8 +216,15 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   EXPECT_EQ(run_in("cd src && npm test", ""), 'y');
   EXPECT_EQ(run_in("cd .. && cd " + project.path().filename().native() + "; npm test", ""), 'y');
   EXPECT_EQ(run_in("cd ~ && git log -3", ""), 'y');
-  EXPECT_EQ(run_in("cd ~ && npm test", ""), '?');
-  EXPECT_EQ(run_in("cd src && cd ../..; npm test", ""), '?');
+  EXPECT_EQ(run_in("cd src && npm test && cd .. && npm test; cd - ; npm test", ""), 'y');
+  rules[0].push_back({"ExecCommand", "make *", PermissionEffect::allow});
+  EXPECT_EQ(run_in("make -C src all", ""), 'y');
+  for (const char* line :
+       {"cd ~ && npm test", "cd src && cd ../..; npm test", "cd -P ~ && npm test",
+        "ls && cd \"$HOME\" && npm test", "cd ..; cd src; cd -; npm test", "make -C ~ all",
+        "make --directory=.. all"}) {
+    EXPECT_EQ(run_in(line, ""), '?') << line;
+  }
   rules = {{{"ExecCommand", "*", PermissionEffect::allow}}};
   EXPECT_EQ(run_in("npm test", home.path()), 'y');
 }
@@ -245,12 +266,17 @@ TEST_F(JudgeTest, KeepsFilesThatMoveOrStandInScripts) {
     EXPECT_EQ(run(line).back(), 'n') << line;
   }
   EXPECT_EQ(judged("Read", {ReadPathIntent{copy + "/conf/prod.yml"}}), "nnn");
+  std::filesystem::copy(elsewhere / "copy", project / "sub",
+                        std::filesystem::copy_options::recursive);
+  EXPECT_EQ(run("cat sub/conf/prod.yml"), "nnn");
+  project.write("lib/conf/prod.yml", "Another one\n");
   EXPECT_EQ(judged("Write", {WritePathIntent{copy + "/conf/prod.yml"}}).back(), 'y');
   for (const std::string& line : std::vector<std::string>{
            "mv part new && mv new part", "cp -r . " + copy + "2", "mv " + copy + " " + copy + "3",
            "git clone . " + copy + "4", "ln -s conf other", "tar czf a.tgz conf", "mv src lib",
-           "cat " + copy + "/conf/dev.yml", "$SHELL -c 'cat notes.txt'", "trap 'rm -f x' EXIT; ls",
-           "$CC -c src/a.cpp", "python3 -c \"print(open('notes.txt').read(), '{}{}{}{}{}')\"",
+           "cat " + copy + "/conf/dev.yml", "cat lib/conf/prod.yml", "$SHELL -c 'cat notes.txt'",
+           "trap 'rm -f x' EXIT; ls", "$CC -c src/a.cpp",
+           "python3 -c \"print(open('notes.txt').read(), '{}{}{}{}{}')\"",
            "echo \"see 'conf/prod.yml'\" >> notes.txt", "git commit -m \"Read 'conf/prod.yml'\"",
            "python3 src/a.py --conf conf"}) {
     EXPECT_EQ(run(line).back(), 'y') << line;

@@ -385,13 +385,13 @@ void LineWalk::enter(const ShellCommand& command) {
   const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
   const bool goes_back = program_name(words[0].text) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
-  is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() > kMostDirectories;
+  is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() == kMostDirectories;
   for (const path& from : directories_) add_once(left_, from);
   if (goes_back) {
     directories_ = left_;
     return;
   }
-  std::vector<path> next;
+  std::vector<path> stays, next;
   for (const path& from : directories_) {
     const auto known = files_of(target, from);
     std::vector<path> meant = known.value_or(std::vector<path>());
@@ -407,7 +407,7 @@ void LineWalk::enter(const ShellCommand& command) {
     }
     const auto places = around_.look_at(meant, from);
     const bool is_there = std::ranges::any_of(places, &Surroundings::Place::is_directory);
-    if (!known || !is_there || !command.runs_for_all) add_once(next, from);
+    if (!known || !is_there || !command.runs_for_all) add_once(stays, from);
     for (const auto& to : places) {
       const path normal = plain(to.file);
       if (to.is_directory) {
@@ -427,7 +427,10 @@ void LineWalk::enter(const ShellCommand& command) {
       }
     }
   }
-  directories_ = std::move(next);
+  // Each change that may fail would double them. Where it most likely goes stands last.
+  for (path& to : next) add_once(stays, std::move(to));
+  const std::size_t most = std::min(stays.size(), kMostDirectories);
+  directories_.assign(stays.end() - static_cast<std::ptrdiff_t>(most), stays.end());
 }
 
 // Most lines need none.

@@ -162,13 +162,29 @@ bool allows_path(std::string_view text, const std::string& file, RealPaths& path
          });
 }
 
-// Whether it means what lies somewhere else as it would in the workspace: the project may have a
-// copy there.
-bool means_in_copy(const search::Glob& glob, const RealPaths::Name& name) {
-  std::string_view rest = name.below ? "" : std::string_view(name.whole);
-  while (!rest.empty() && !means(glob, rest))
-    rest = rest.substr(std::min(rest.find('/'), rest.size() - 1) + 1);
-  return !rest.empty();
+// Whether a file may be a copy of what the pattern means in the project, by its place in another
+// folder. "src/data/a" is no copy of "data/a" unless it is as large. Out there the project may have
+// moved as well, and then nothing is left to compare.
+bool means_in_copy(const search::Glob& glob, const RealPaths::Name& name, RealPaths& paths) {
+  const path top = paths.root().text;
+  const auto look_at = [&](const path& file) -> WorkspaceStat {
+    try {
+      return paths.workspace().stat(file);
+    } catch (const WorkspaceError&) {
+      return {};  // a file is where the folder would have to be
+    }
+  };
+  for (std::size_t at = 0; (at = name.whole.find('/', at) + 1) > 0;) {
+    const path place = name.whole.substr(at);
+    if (place.empty() || !means(glob, place.native())) continue;
+    const WorkspaceStat own = look_at(top / place);
+    if (name.below
+            ? own.is_file && own.size_bytes > 0 && own.size_bytes == look_at(name.whole).size_bytes
+            : own.is_file || !look_at(top / *place.begin()).exists) {
+      return true;
+    }
+  }
+  return false;
 }
 
 // A pattern that can't be read means the file of that name at least.
@@ -177,7 +193,7 @@ bool concerns_path(std::string_view text, const std::string& file, bool reads, R
     const auto& glob = paths.pattern(text, without_links).glob;
     if (!glob) return composed(file).find(composed(text)) != std::string::npos;
     return std::ranges::any_of(paths.names_of(file), [&](const auto& name) {
-      return fits(*glob, name, true) || (reads && means_in_copy(*glob, name));
+      return fits(*glob, name, true) || (reads && means_in_copy(*glob, name, paths));
     });
   });
 }
@@ -245,21 +261,6 @@ bool names_line(const PermissionRule& rule, const PermissionIntent& intent, Real
           concerns(pattern, intent, paths));
 }
 
-// Whether it runs what another project may have of its own: a yes to "npm test" is none to a
-// stranger's.
-bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths) {
-  const auto* shell = intent.as<ExecShellIntent>();
-  std::string place = shell ? as_taken(shell->workdir, paths.root()) : "";
-  return shell && std::ranges::any_of(read_line(shell->command).commands, [&](const auto& command) {
-           if (command.words.empty() || !does_more(command)) return false;
-           const std::string next = command.words.size() > 1 ? command.words[1].text : "~";
-           if (command.words[0].text == "cd")
-             place = begins_at_home(next) ? next : (path(place) / next).native();
-           const SeenPath real = without_links(place, paths);
-           return command.words[0].text != "cd" && !path_below(real.root, real.file);
-         });
-}
-
 struct KindName {
   template <class Intent>
   std::string_view operator()(const Intent&) const {
@@ -321,11 +322,9 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
 
   bool all_allowed = !intents.empty(), asks = false;
   for (const PermissionIntent& intent : intents) {
-    const bool is_strange = runs_strange_scripts(intent, paths);
     const auto parts = parts_of(intent);
     for (const PermissionIntent& part : parts.empty() ? std::span(&intent, 1) : std::span(parts)) {
       const auto counts = [&](const PermissionRule& rule) {
-        if (rule.effect == allow && is_strange && !means_all(rule.resource)) return false;
         return is_about(rule, tool, intent) &&
                (names_line(rule, intent, paths) ||
                 (rule.effect == allow ? allows(rule.resource, part, paths) ||

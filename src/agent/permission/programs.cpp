@@ -28,7 +28,7 @@ struct SedScript {
 };
 
 SedScript read_sed_script(const ShellWord& word) {
-  static const RE2 kVariable("\\$(\\{[^}]*\\}|\\w+)");
+  static const RE2 kVariable("\\$(\\{[^}]*\\}|\\w+)"), kSet(R"(\[\^?\]?(?:\[:[a-z]+:\]|[^\]])*\])");
   SedScript script;
   std::string text = word.text;
   if (word.is_unknown) RE2::GlobalReplace(&text, kVariable, "1");  // most hold a number
@@ -38,8 +38,11 @@ SedScript read_sed_script(const ShellWord& word) {
   const auto take_to = [&](char end, bool has_brackets = false) {
     const std::size_t begin = std::min(at + 1, text.size());
     while (++at < text.size() && text[at] != end) {
-      const std::size_t close =
-          has_brackets && text[at] == '[' ? text.find(']', at + 2) : text.npos;
+      re2::StringPiece rest(text);
+      rest.remove_prefix(at);
+      const bool is_set = has_brackets && RE2::Consume(&rest, kSet);
+      has_brackets &= is_set || text[at] != '[';  // none is closed behind it, either
+      const std::size_t close = is_set ? text.size() - rest.size() - 1 : text.npos;
       script.is_plain &= text[at] != '\n' && (close == text.npos || text.find(end, at) > close);
       at = close != text.npos ? close : at + (text[at] == '\\');
     }
@@ -62,7 +65,9 @@ SedScript read_sed_script(const ShellWord& word) {
     if (is_any("rR")) script.read.push_back(take_to('\n'));
     if (is_any("wW")) script.written.push_back(take_to('\n'));
     if (is_any("aic#")) take_to('\n');
-    if (is_any("btT:")) at = text.find_first_of(";}\n", at) - 1;
+    if (is_any("btT:")) {  // the name of a place ends with any blank
+      at = text.find_first_of(" ;}\n", text.find_first_not_of(' ', at + 1)) - 1;
+    }
   }
   return script;
 }

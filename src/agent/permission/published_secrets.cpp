@@ -63,16 +63,32 @@ std::vector<std::string> commits_pushed(const GitCall& git, const LineWalk& walk
   return commits;
 }
 
-}  // namespace
+std::string named(const std::set<std::string>& files) {
+  constexpr std::size_t kMostNamed = 3;
+  const std::vector<std::string> names(
+      files.begin(), std::next(files.begin(), std::min(kMostNamed, files.size())));
+  const std::size_t others = files.size() - names.size();
+  return joined(names, ", ") + (others > 0 ? fill_in(" and {} others", others) : "") +
+         ", called like secrets";
+}
 
-std::string said_of_published_secrets(const ShellLine& line, const path& directory,
-                                      const Surroundings& around) {
-  const auto is_push = [](const ShellCommand& command) {
-    return std::ranges::find(command.words, "push", &ShellWord::text) != command.words.end();
-  };
-  if (std::ranges::none_of(line.commands, is_push)) return "";
-  std::set<std::string> added, published;
-  bool makes_repository = false, publishes = false, is_all = true;
+void add_secrets(std::string_view names, std::set<std::string>& secrets) {
+  for (const std::string_view name : split_records(names)) {
+    if (looks_secret(name)) secrets.emplace(name);
+  }
+}
+
+struct SecretsTaken {
+  std::set<std::string> committed;  // and not published
+  std::set<std::string> published;
+  bool publishes = false, is_all = true;
+};
+
+// Which new files called like secrets a line gets into git.
+SecretsTaken taken_by(const ShellLine& line, const path& directory, const Surroundings& around) {
+  std::set<std::string> added;
+  SecretsTaken taken;
+  bool makes_repository = false;
   LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto git = walk.git_call(command, place);
@@ -81,10 +97,8 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
     const auto add_to = [&](std::set<std::string>& secrets, std::vector<std::string> question) {
       const auto names = around.git(git->directory, std::move(question));
       // Elsewhere than in a repository nothing is published.
-      is_all &= names || (!makes_repository && !around.top_of_tree(git->directory));
-      for (const std::string_view name : split_records(names ? *names : std::string_view())) {
-        if (looks_secret(name)) secrets.emplace(name);
-      }
+      taken.is_all &= names || (!makes_repository && !around.top_of_tree(git->directory));
+      add_secrets(names.value_or(""), secrets);
     };
     const auto given = std::span(git->command.words).subspan(2);
     const std::string_view name = git->subcommand();
@@ -93,26 +107,49 @@ std::string said_of_published_secrets(const ShellLine& line, const path& directo
       add_to(added, question_of_added(given));
     } else if (name == "commit") {
       add_to(added, {"diff", "-z", "--cached", "--name-only", "--no-renames", "--diff-filter=A"});
-      published.merge(added);
+      taken.committed.merge(added);
     } else if (name == "push" && !has_option(given, "nd", {"dry-run", "delete"})) {
       const std::vector<std::string> commits = commits_pushed(*git, walk, around);
       if (commits.empty()) return false;
-      publishes = true;
-      add_to(published, question_of_pushed(commits));
+      taken.publishes = true;
+      taken.published.merge(taken.committed);
+      add_to(taken.published, question_of_pushed(commits));
     }
     return false;
   });
-  if (published.empty()) {
-    return publishes && !is_all
-               ? "it publishes files, and nobody could look whether secrets are among them"
-               : "";
-  }
-  constexpr std::size_t kMostNamed = 3;
-  const std::vector<std::string> names(
-      published.begin(), std::next(published.begin(), std::min(kMostNamed, published.size())));
-  const std::size_t others = published.size() - names.size();
-  return "it publishes " + joined(names, ", ") +
-         (others > 0 ? fill_in(" and {} others", others) : "") + ", called like secrets";
+  return taken;
+}
+
+bool has_word(const ShellLine& line, std::string_view word) {
+  return std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
+    return std::ranges::find(command.words, word, &ShellWord::text) != command.words.end();
+  });
+}
+
+}  // namespace
+
+std::string said_of_published_secrets(const ShellLine& line, const path& directory,
+                                      const Surroundings& around) {
+  if (!has_word(line, "push")) return "";
+  const SecretsTaken taken = taken_by(line, directory, around);
+  if (!taken.published.empty()) return "it publishes " + named(taken.published);
+  return taken.publishes && !taken.is_all
+             ? "it publishes files, and nobody could look whether secrets are among them"
+             : "";
+}
+
+std::string said_of_committed_secrets(const ShellLine& line, const path& directory,
+                                      const Surroundings& around) {
+  if (!has_word(line, "commit")) return "";
+  const SecretsTaken taken = taken_by(line, directory, around);
+  return taken.committed.empty() ? "" : "commits " + named(taken.committed);
+}
+
+std::string said_of_pushed_secrets(const std::string& commit, const path& directory) {
+  const auto names = surroundings_here().git(directory, question_of_pushed({commit}));
+  std::set<std::string> secrets;
+  add_secrets(names.value_or(""), secrets);
+  return secrets.empty() ? "" : "it publishes " + named(secrets);
 }
 
 }  // namespace brask

@@ -1,4 +1,4 @@
-// Files that are called like secrets, and that "git push" would send to a remote.
+// Files that are called like secrets, on their way to a remote of git.
 #pragma once
 
 #include <filesystem>
@@ -13,5 +13,12 @@ namespace brask {
 // Empty when it sends none.
 std::string said_of_published_secrets(const ShellLine& line, const std::filesystem::path& directory,
                                       const Surroundings& around);
+// The same of a line that only commits them, for where he is asked anyway: "commits .env, called
+// like secrets". The next push publishes them.
+std::string said_of_committed_secrets(const ShellLine& line, const std::filesystem::path& directory,
+                                      const Surroundings& around);
+// The same as the first before somebody pushes a commit of a repository on this machine.
+std::string said_of_pushed_secrets(const std::string& commit,
+                                   const std::filesystem::path& directory);
 
 }  // namespace brask

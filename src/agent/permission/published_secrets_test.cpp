@@ -33,8 +33,19 @@ TEST(PublishedSecrets, AreToldBeforeTheyArePublished) {
                                             {"git checkout -b new; git push -u o new", ""}}) {
     EXPECT_EQ(said(line), expected) << line;
   }
+  const auto committed = [&](const char* line) {
+    return said_of_committed_secrets(read_line(line), project.path(), surroundings_here());
+  };
+  const std::string commits = "commits passwords.txt, called like secrets";
+  for (const auto& [line, expected] : Cases{{"git add -A && git commit -m x", commits},
+                                            {"git add page.html && git commit -m x", ""},
+                                            {"git add -A && git commit -m x && git push", ""},
+                                            {"git add -A", ""}}) {
+    EXPECT_EQ(committed(line), expected) << line;
+  }
   project.git({"add", "passwords.txt"});
   EXPECT_EQ(said("git commit -m x && git push"), one);
+  EXPECT_EQ(committed("git commit -m x"), commits);
   project.git({"commit", "-qm", "Two"});
   project.git({"tag", "v1"});
   for (const auto& [line, expected] : Cases{{"git push", one},

@@ -148,8 +148,8 @@ class SurroundingsHere : public Surroundings {
                     .inherit_environment = false,
                     .pipe_output = true,
                     .pipe_errors = true};
-    only_let_look(command, directory);
     try {
+      only_let_look(command, directory);
       const Output output =
           run(std::move(command),
               {.time = std::chrono::seconds(10), .output = 4 << 20, .kill_beyond_output = true});
@@ -157,10 +157,8 @@ class SurroundingsHere : public Surroundings {
       const bool has_told =
           output.status.success() || (output.status.code == 1 && output.errors.empty());
       return has_told ? std::optional(output.text) : std::nullopt;
-    } catch (const Failure&) {
-      return std::nullopt;
-    } catch (const std::system_error&) {
-      return std::nullopt;  // the line makes the directory before
+    } catch (const std::exception&) {
+      return std::nullopt;  // the line makes the directory before, or the disk is full
     }
   }
 };

@@ -396,14 +396,15 @@ TEST_F(KernelSessionTest, TellsThatAMessageHasWaitedForWorkThatIsntDone) {
       sleep_for(std::chrono::milliseconds(5));
       written = now_ms();
     }
-    for (const char* text : {"check", "push"}) {  // the first of them doesn't mend it
-      session.run({.text = text, .written_at = written}, session.queue()->cancel_epoch());
-      const std::string heard = conversation().back();
-      EXPECT_EQ(heard.find(kLookFirst) != heard.npos, told != nullptr) << heard;
-      EXPECT_TRUE(!told || heard.find(told) != heard.npos) << heard;
-    }
+    session.run({.text = "check", .written_at = written}, session.queue()->cancel_epoch());
+    const std::string heard = conversation().back();
+    EXPECT_EQ(heard.find(kLookFirst) != heard.npos, told != nullptr) << heard;
+    EXPECT_TRUE(!told || heard.find(told) != heard.npos) << heard;
     EXPECT_EQ(events->notice.lock()->empty(), !told);
     events->notice.lock()->clear();
+    // That turn has run to its end, and "the turn before" is that one now.
+    session.run({.text = "push", .written_at = written}, session.queue()->cancel_epoch());
+    EXPECT_EQ(conversation().back(), "user push");
   }
 }
 

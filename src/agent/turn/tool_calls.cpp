@@ -293,8 +293,8 @@ class ToolCall {
       output = execute_in_time(context(workspace, changed));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
-    } catch (const ToolError& refusal) {
-      output = ToolOutput::error(refusal.what());
+    } catch (const std::exception& failure) {  // also of who keeps files first, or is asked
+      output = ToolOutput::error(failure.what());
     }
     std::shared_ptr<void> rest;
     if (output.structured && (*output.structured)["cancelled"].boolean() == true) {

@@ -113,26 +113,21 @@ void Turn::begin() {
   session_.emit(std::move(started));
 }
 
-// What there is to say when no turn since the user has written his message has done its work.
-// A turn of which nobody has noted the end was cut off.
+// What there is to say when the turn before hasn't done its work, and ended after the user has written
+// his message. Of earlier ones the turn before has heard, and the model still reads that. A turn of
+// which nobody has noted the end was cut off.
 std::string Turn::waited_in_vain() const {
   const std::uint64_t written = input_.written_at;
   if (written == 0) return "";
-  std::string_view looked_at = log_.id;
   const auto branch = session_.tree.active_branch();
   for (const SessionEntry* entry : std::views::reverse(branch)) {
-    if (!entry->turn_id || !entry->kind.as<WireItem>()) continue;
-    if (*entry->turn_id != looked_at) {
-      looked_at = *entry->turn_id;
-      const auto end = read_turn_receipt(session_.directory, session_.id, *entry->turn_id);
-      if (!end) return told_late("was cut off", std::max(entry->timestamp_ms, written), written);
-      if (end->ended_at_ms <= written) return "";
-      if (end->error) return told_late("has failed", end->ended_at_ms, written);
-      if (end->status != to_word(TerminalStatus::completed)) {
-        return told_late("was stopped", end->ended_at_ms, written);
-      }
-    }
-    if (entry->timestamp_ms <= written) return "";
+    if (!entry->turn_id || *entry->turn_id == log_.id || !entry->kind.as<WireItem>()) continue;
+    const auto end = read_turn_receipt(session_.directory, session_.id, *entry->turn_id);
+    if (!end) return told_late("was cut off", std::max(entry->timestamp_ms, written), written);
+    if (end->ended_at_ms <= written) return "";
+    if (end->error) return told_late("has failed", end->ended_at_ms, written);
+    const bool is_done = end->status == to_word(TerminalStatus::completed);
+    return is_done ? "" : told_late("was stopped", end->ended_at_ms, written);
   }
   return "";
 }

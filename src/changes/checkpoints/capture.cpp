@@ -108,7 +108,7 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
 
 // As JSON can have them.
 std::vector<std::string> shown(const std::vector<std::string>& ignored) {
-  constexpr std::size_t kMost = 200;
+  constexpr std::size_t kMost = 2000;
   std::vector<std::string> names;
   if (ignored.size() > kMost) return names;
   for (const std::string& path : ignored) names.push_back(to_utf8(path));

@@ -213,6 +213,13 @@ TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   const Unkept more = unkept_by_checkpoints(work.path());
   EXPECT_EQ(names(more.all), (Names{".env", "data", "large", "link", "new"}));
   EXPECT_EQ(names(more.missed), (Names{"data", "large", "new"}));
+  // So are results that lie one by one, but not the stamps of a build.
+  work.write(".gitignore", "data/\n.env\n*.csv\n*.stamp\n");
+  for (int i = 0; i < 1001; ++i) {
+    work.write(std::to_string(i) + ".csv", "1");
+    work.write(std::to_string(i) + ".stamp", "");
+  }
+  EXPECT_EQ(unkept_by_checkpoints(work.path()).missed.size(), more.missed.size() + 1001);
 }
 
 // Git tells how long a text is in its repository, which its filters may change.

@@ -195,6 +195,7 @@ DearIgnored dear_among_ignored(const std::filesystem::path& directory,
     }
     kinds.push_back(std::move(kind));
   };
+  DearIgnored dear;
   std::map<std::string, std::vector<const std::string*>> by_pattern;
   for (const std::string& place : places) {
     if (place.starts_with(".brask") || search::is_workspace_internal_path(place)) continue;  // ours
@@ -202,8 +203,16 @@ DearIgnored dear_among_ignored(const std::filesystem::path& directory,
     by_pattern[name.has_extension() ? name.extension() : name].push_back(&place);
   }
   for (const auto& [pattern, all] : by_pattern) {
-    if (all.size() > most) continue;
     Kind files;
+    if (all.size() > most) {
+      // Such as the stamps of a build, or results of measurements.
+      for (const std::string* const place : all) {
+        const fs::path path = directory / *place;
+        if (fs::is_regular_file(fs::symlink_status(path, error)) && fs::file_size(path, error) > 0)
+          dear.rest.push_back(*place);
+      }
+      continue;
+    }
     for (const std::string* const place : all) {
       const fs::path path = directory / *place;
       const fs::file_type type = fs::symlink_status(path, error).type();
@@ -216,7 +225,6 @@ DearIgnored dear_among_ignored(const std::filesystem::path& directory,
     kinds.push_back(std::move(files));
   }
   std::ranges::stable_sort(kinds, {}, [](const Kind& it) { return it.files.size(); });
-  DearIgnored dear;
   Kind all;
   for (Kind& kind : kinds) {
     if (all.files.size() + kind.files.size() <= most) {

@@ -39,8 +39,7 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, std::uintmax_t most_bytes,
                                       const GitOptions& options = {});
 
-// What somebody may miss of what git ignores: all but what programs make again, and masses of files
-// of one kind beside those that git knows.
+// What somebody may miss of what git ignores: all but what programs make again.
 struct DearIgnored {
   std::vector<std::string> files;  // small ones first
   std::vector<std::string> rest;   // folders and files for which there is no room

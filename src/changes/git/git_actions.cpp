@@ -6,6 +6,8 @@
 #include <functional>
 #include <set>
 
+#include "agent/permission/published_secrets.h"
+#include "base/async/guarded.h"
 #include "base/files/directory_tree.h"
 #include "base/git/apart_tree.h"
 #include "base/git/git_index.h"
@@ -114,16 +116,19 @@ void refuse_marks(const PanelGit& git, const Texts& paths) {
   if (!files.empty()) refuse_marked(listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files));
 }
 
-// An agent, or a command in a terminal, may have staged them. Who commits all takes what stands in
-// the files by now.
+// An agent, or a command in a terminal, may have staged them. Git notes in its index which files were
+// in conflict; others may well be about such marks. Who commits all takes what stands in the files by
+// now.
 void refuse_staged_marks(const PanelGit& git, bool all = false) {
   const auto tree = git.tree_around();
   if (!tree || tree->under_way().empty()) return;
-  const Texts staged = listed(git, {"diff", "--cached", "--name-only", "-z"});
+  Texts settled = listed(git, {"ls-files", "--resolve-undo", "--full-name", "-z", ":/"});
+  for (std::string& entry : settled) entry.erase(0, entry.find('\t') + 1);  // "100644 ID 1\ta"
+  settled.erase(std::ranges::unique(settled).begin(), settled.end());
   Texts look = {"grep", "-lz", "-E"};
   if (!all) look.emplace_back("--cached");
   look.emplace_back("^<{7} HEAD\r?$");
-  if (!staged.empty()) refuse_marked(listed(git, std::move(look), staged));
+  if (!settled.empty()) refuse_marked(listed(git, std::move(look), settled));
 }
 
 // Those among the new files that the user hasn't trusted, or also among those that git ignores.
@@ -298,6 +303,16 @@ bool is_new_branch(const PanelGit& git, const std::string& pushed) {
               .status.success();
 }
 
+// What a remote had once may be anybody's. Who has heard of it and pushes again means it.
+void tell_of_secrets(const PanelGit& git, const std::string& pushed) {
+  static Guarded<std::set<std::string>> told;
+  if (pushed.empty()) return;  // it deletes a branch
+  const std::string secrets = said_of_pushed_secrets(pushed, git.directory());
+  if (secrets.empty() || !told.lock()->insert(git.directory() + "\n" + secrets).second) return;
+  throw Failure("Nothing is pushed yet: " + secrets +
+                ". Take them out of the commits, or push again if they are meant to go there.");
+}
+
 GitAction push(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
@@ -315,6 +330,7 @@ GitAction push(const PanelGit& git, const Json& params) {
   const bool goes_on = pushes_submodules(git) && strange_repositories(git, {}, true).empty();
   if (!goes_on) arguments.emplace_back("--recurse-submodules=no");
   const Texts target = remote_target(git, remote, branch, true);
+  tell_of_secrets(git, branch ? target.back().substr(0, target.back().find(':')) : "HEAD");
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);
   return {

@@ -583,7 +583,8 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
   repository_.git({"add", "a"});
   EXPECT_THAT(failure("git_cherry_pick_continue"), HasSubstr("marks of a conflict"));
   repository_.write("a", "both\n");
-  call("git_add_files", {{"files", JsonArray{"a"}}});
+  repository_.write("merging.md", "Git writes this:\n<<<<<<< HEAD\n");  // no conflict there
+  call("git_add_files", {{"files", JsonArray{"a", "merging.md"}}});
   EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);
   EXPECT_EQ(call("git_get_file_content", {{"filePath", "./a"}}), "both\n");
 
@@ -669,6 +670,20 @@ TEST_F(GitCommandsTest, LetSshAskOnlyWhereSomebodyAnswers) {
               program == std::string("/no/such"));
   }
   for (const char* name : {"GIT_TRACE", "SSH_ASKPASS", "SSH_ASKPASS_REQUIRE"}) ::unsetenv(name);
+}
+
+// Who has put a project under git with all that is in it may not know of the keys.
+TEST_F(GitCommandsTest, PushKeysOnlyOnceTheUserHasHeardOfThem) {
+  const std::string remote = new_remote();
+  for (const char* file : {".env", "page.html"}) repository_.write(file, "x\n");
+  repository_.commit();
+  const Json to_origin = {{"remote", "origin"}, {"branch", "main"}};
+  EXPECT_THAT(failure("git_push", to_origin), HasSubstr("it publishes .env, called like secrets"));
+  EXPECT_EQ(repository_.git({"ls-remote", remote}), "");
+  EXPECT_EQ(call("git_push", to_origin)["success"], true);
+  repository_.write("page.html", "2\n");
+  repository_.commit();
+  EXPECT_EQ(call("git_push")["success"], true);
 }
 
 TEST_F(GitCommandsTest, PushNothingOverWhatTheUserHasNotSeen) {

@@ -87,17 +87,15 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const bool was_there = !is_missing(path);
   const bool has_branch = branch && branch_exists(root, *branch);
   const TreeInTheMaking record(path);
-  const bool is_strange = strange_part(root).has_value();
-  const std::string hooks = is_strange ? "/dev/null" : PanelGit(root).own_hooks();
-  if (is_strange) fs::create_directories(path);  // a cage opens only to what is there
+  fs::create_directories(path);  // a cage opens only to what is there
   Output added;
   try {  // hooks and filters may take long
+    // Nobody can tell the user's hooks from those that somebody has unpacked into his repository,
+    // and he hasn't asked git for this tree himself. So they run in the cage as well.
     added = project_git(root,
-                        {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path,
-                         has_branch ? *branch : commit},
-                        {.changes = true,
-                         .runs = is_strange ? ItsPrograms::filters : ItsPrograms::all,
-                         .writes = {path}});
+                        {"-c", "core.hooksPath=" + PanelGit(root).own_hooks(), "worktree", "add",
+                         "--", path, has_branch ? *branch : commit},
+                        {.changes = true, .writes = {path}});
   } catch (const Cancelled&) {
     const CancelShield shield;
     // Git ends behind our back, and may still write for a moment.

@@ -704,10 +704,10 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
 
 TEST(WorkerWorktrees, AreGivenUpWhenSomebodyCancelsOrClosesTheApplication) {
   MergedProject it;
-  it.add_hook("post-checkout", "touch \"$PWD/../../begun\"; sleep 100\n");
+  it.add_hook("post-checkout", "touch \"$PWD/../../.git/begun\"; sleep 100\n");
   const auto give_up = [&](const auto& end) {
     auto making = spawn([&] { it.worktrees.create({.place = it.work.path(), .worker_id = "w"}); });
-    while (!fs::exists(it.work / "begun")) sleep_for(std::chrono::milliseconds(10));
+    while (!fs::exists(it.work / ".git/begun")) sleep_for(std::chrono::milliseconds(10));
     const auto before = Clock::now();
     end(making);
     std::string failure;
@@ -717,7 +717,7 @@ TEST(WorkerWorktrees, AreGivenUpWhenSomebodyCancelsOrClosesTheApplication) {
       failure = error.what();
     }
     EXPECT_LT(Clock::now() - before, std::chrono::seconds(60));
-    fs::remove(it.work / "begun");
+    fs::remove(it.work / ".git/begun");
     EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}) + it.status(), "main");
     EXPECT_FALSE(fs::exists(it.work / ".brask-worktrees"));
     return failure;

@@ -266,7 +266,8 @@ TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
   const auto add_hooks = [&](const std::string& whose) {
     for (const char* hook : {"post-checkout", "reference-transaction", "post-index-change"}) {
       const std::filesystem::path file = repository_ / ".githooks" / hook;
-      repository_.write(file, "#!/bin/sh\ntouch '" + (files_ / whose).string() + "'\n");
+      repository_.write(file,
+                        "#!/bin/sh\necho >'" + (repository_ / ".git" / whose).string() + "'\n");
       std::filesystem::permissions(file, std::filesystem::perms::owner_all);
     }
     return repository_.commit();
@@ -279,7 +280,7 @@ TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
   const Json wish = {{"sessionId", "s"}, {"baseRef", "pr"}};
   const Json bound = call("worktree_bind_session", wish);
   const std::string path(*bound["workspacePath"].text());
-  EXPECT_TRUE(std::filesystem::exists(files_ / "ours"));
+  EXPECT_TRUE(std::filesystem::exists(repository_ / ".git/ours"));
 
   const auto update = [&] {
     const std::string tree = repository_.git({"rev-parse", "pr^{tree}"});
@@ -289,7 +290,7 @@ TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
   };
   const std::string next = update();
   EXPECT_EQ(call("worktree_bind_session", wish)["executionTarget"]["baseCommit"], next);
-  EXPECT_FALSE(std::filesystem::exists(files_ / "theirs"));
+  EXPECT_FALSE(std::filesystem::exists(repository_ / ".git/theirs"));
   EXPECT_EQ(git_in(path, {"rev-parse", "HEAD"}), next);
   // A verdict is no work there.
   std::filesystem::create_directories(path + "/.brask/reviews");
@@ -305,7 +306,7 @@ TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
   // Git refreshes its index on the way.
   std::filesystem::last_write_time(path + "/.githooks/post-checkout", {});
   call("worktree_bind_session", {{"sessionId", "s"}, {"enabled", false}});
-  EXPECT_FALSE(std::filesystem::exists(files_ / "theirs"));
+  EXPECT_FALSE(std::filesystem::exists(repository_ / ".git/theirs"));
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 

@@ -189,6 +189,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     if (!shell) continue;
     const std::string secret = secret_shown_by(*shell, paths);
     if (!secret.empty()) question.description += " (shows " + secret + ")";
+    const std::string committed = said_of_committed_by(*shell, paths);
+    if (!committed.empty()) question.description += " (" + committed + ")";
     const Losses lost =
         unkept_by(*shell, paths.root(), is_same_tool(request.tool_name, "job_start"));
     if (lost.empty()) continue;

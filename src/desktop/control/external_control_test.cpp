@@ -100,15 +100,15 @@ TEST_F(ExternalControlTest, APortThatIsTakenShowsAndIsTriedAgain) {
 }
 
 TEST_F(ExternalControlTest, ADamagedFileIsSetAside) {
-  replace_file(files_ / "control.json",
-               R"({"enabled": true, "port": 5000, "grants": [{"id": 1}]})");
+  const std::string damaged = R"({"enabled": true, "port": 5000, "grants": [{"id": 1}]})";
+  replace_file(files_ / "control.json", damaged);
   control_.start();
   EXPECT_EQ(run({})["enabled"], Json(false));
   run({{"operation", "issue"}, {"name", "x"}});
   int with_old = 0;
   for (const auto& entry : std::filesystem::directory_iterator(files_.path())) {
     if (!entry.is_regular_file()) continue;
-    with_old += read_file(entry.path())->find("5000") != std::string::npos;
+    with_old += read_file(entry.path()) == damaged;
   }
   EXPECT_EQ(with_old, 1) << "its grants must not be lost";
 }

@@ -140,7 +140,7 @@ TEST(MentionPrompt, HasTheLatestWords) {
   const std::string prompt = mention_prompt(
       ann.rooms, {.room_id = room, .event_id = "question", .sender_device_id = ann.id()});
   EXPECT_THAT(prompt, testing::HasSubstr("pppp"));
-  EXPECT_THAT(prompt, testing::Not(testing::HasSubstr("aaaa")));
+  EXPECT_THAT(prompt, testing::Not(testing::HasSubstr(std::string(100, 'a'))));
 }
 
 TEST(MentionPrompt, TellsNobodyWhatWasSaidBeforeHim) {

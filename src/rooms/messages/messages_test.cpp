@@ -605,8 +605,8 @@ TEST(MentionJobs, EndWithTheRightToAnswer) {
   EXPECT_FALSE(claim_mention(ann.rooms, room, true));
 
   // Whoever has it longer than his lease has lost it to the next one.
-  ann.rooms.in(room, [](RoomJournal& it) {
-    it.database.run("UPDATE mention_jobs SET lease_until = 1 WHERE payload_json LIKE '%one%'");
+  ann.rooms.in(room, [&](RoomJournal& it) {
+    it.database.run("UPDATE mention_jobs SET lease_until = 1 WHERE claim = ?", one->claim);
   });
   const auto again = claim_mention(ann.rooms, room, true);
   ASSERT_TRUE(again);

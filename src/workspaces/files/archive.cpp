@@ -63,7 +63,7 @@ fs::path compress_path(const fs::path& given) {
         fill_in("Failed to compress '{}': archive utility ('tar'/'zip') unavailable or failed: {}",
                 source.string(), failure.what()));
   }
-  return put_under_free_name(source.parent_path() / (name + ".zip"), [&](const fs::path& place) {
+  const auto put = [&](const fs::path& place) {
     try {
       rename_to_new(staged, place);
       return true;
@@ -72,7 +72,10 @@ fs::path compress_path(const fs::path& given) {
       throw Failure(
           fill_in("Failed to create file '{}': {}", place.string(), os_error(error.code())));
     }
-  });
+  };
+  const fs::path packed = put_under_free_name(source.parent_path() / (name + ".zip"), put);
+  save_for_good(packed.parent_path());
+  return packed;
 }
 
 fs::path decompress_path(const fs::path& archive) {
@@ -104,6 +107,7 @@ fs::path decompress_path(const fs::path& archive) {
             .cut_root = true,
             .has_chinese_names = user_language() != Language::english});
   });
+  save_for_good(directory);
   return unpacked.finish();
 }
 

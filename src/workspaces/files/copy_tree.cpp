@@ -176,12 +176,9 @@ bool is_bound_to_its_place(const fs::path& source, const fs::path& directory) {
   return !fs::equivalent(directory / target, source, error);
 }
 
-// The copy has to be on its disk first, which may be a stick that is pulled out right after. Gives
-// why the source stays, if it does.
+// Gives why the source stays, if it does.
 std::error_code remove_copied(const fs::path& source, const fs::path& copy) {
-  or_os_error(fill_in("'{}' was copied to '{}', which can't be saved for good", source.string(),
-                      copy.string()),
-              [&] { wait_for_disks({copy.parent_path()}); });
+  save_for_good(copy.parent_path());
   std::error_code stays;
   fs::remove_all(source, stays);
   return stays;
@@ -205,9 +202,7 @@ fs::path paste(const fs::path& source, const fs::path& directory, bool cut, bool
   return now;
 }
 
-}  // namespace
-
-void copy_path(const fs::path& source, const fs::path& destination) {
+void copy_any(const fs::path& source, const fs::path& destination) {
   std::error_code error;
   const auto status = fs::status(source, error);
   if (!fs::exists(status)) {
@@ -226,11 +221,23 @@ void copy_path(const fs::path& source, const fs::path& destination) {
   }
 }
 
+}  // namespace
+
+void save_for_good(const fs::path& directory) {
+  or_os_error(fill_in("What was written to '{}' can't be saved for good", directory.string()),
+              [&] { wait_for_disks({directory}); });
+}
+
+void copy_path(const fs::path& source, const fs::path& destination) {
+  copy_any(source, destination);
+  save_for_good(fs::absolute(destination).parent_path());
+}
+
 void move_to_other_disk(const fs::path& source, const fs::path& destination) {
   if (fs::is_symlink(source)) {
     fs::copy_symlink(source, destination);
   } else {
-    copy_path(source, destination);
+    copy_any(source, destination);
   }
   if (const auto stays = remove_copied(source, destination)) {
     throw failure("Failed to delete '{}', which was copied: {}", source, stays);
@@ -285,6 +292,7 @@ PasteResult paste_paths(const std::vector<fs::path>& sources, const fs::path& di
       result.failed_files.push_back({to_utf8(source.native()), failure.what()});
     }
   }
+  if (!cut && result.success_count > 0) save_for_good(directory);
   return result;
 }
 

@@ -12,6 +12,10 @@ namespace brask {
 // All of these throw Failure. What is done by then stays; but nothing is ever deleted that
 // wasn't copied whole.
 
+// Ends when all that was written there is on its disk: whoever hears that a copy is done may delete
+// the original, or pull the stick out.
+void save_for_good(const std::filesystem::path& directory);
+
 // Copies a file, or a directory into a directory that may be there already. Files and links of the
 // same name are replaced, but for a link where a directory would go. Links in a directory are
 // copied as links.

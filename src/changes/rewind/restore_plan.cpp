@@ -116,22 +116,17 @@ class Planner {
     }
   }
 
-  // Whether a step is taken back. What is gone comes back in any case: nobody loses anything by it.
-  static bool is_reverted(const FileStep& it) {
-    return it.whose == Whose::turns || (it.whose == Whose::unclear && !it.after.exists());
-  }
-
   // The steps of the turns go, the newest first, and those of others stay.
   void take_back(const FilePast& past) {
     const std::string& now = past.path();
     if (past.has(Whose::unclear)) plan_.leave({now}, kOthersToo);
-    const auto first = std::ranges::find_if(past.steps, is_reverted);
+    const auto first = std::ranges::find_if(past.steps, &FileStep::is_reverted);
     if (first == past.steps.end()) return;
     std::string home = first->before.path;
     bool is_mixed = false;
     for (auto it = first; it != past.steps.end(); ++it) {
-      is_mixed |= !is_reverted(*it);
-      if (it->is_move() && !is_reverted(*it)) home = it->after.path;
+      is_mixed |= !it->is_reverted();
+      if (it->is_move() && !it->is_reverted()) home = it->after.path;
     }
     const FileThen &then = first->before, &last = past.steps.back().after;
     if (home == now && then.text == last.text) return;
@@ -154,15 +149,15 @@ class Planner {
   // Takes the steps of the turns out of a file that others have changed as well.
   void merge(const FilePast& past, const std::string& home) {
     const std::string& now = past.path();
-    if (!past.steps.back().after.exists() && !is_reverted(past.steps.back())) {
-      const auto first = std::ranges::find_if(past.steps, is_reverted);
+    if (!past.steps.back().after.exists() && !past.steps.back().is_reverted()) {
+      const auto first = std::ranges::find_if(past.steps, &FileStep::is_reverted);
       if (first->before.exists()) leave_mixed(past, "Somebody has removed or moved it since");
       return;
     }
     std::vector<FileMutation> edits;
     bool has_collisions = false;
     for (const FileStep& it : past.steps) {
-      if (!is_reverted(it)) continue;
+      if (!it.is_reverted()) continue;
       const auto before = state_of(it.before), after = state_of(it.after);
       has_collisions |= !before || !after;
       if (before && after) edits.push_back({it.after.path, *before, *after});
@@ -331,7 +326,7 @@ class Planner {
     if (work_.moments.empty()) return;
     std::set<std::string> back, saved;
     for (const FilePast& past : pasts_) {
-      const auto first = std::ranges::find_if(past.steps, is_reverted);
+      const auto first = std::ranges::find_if(past.steps, &FileStep::is_reverted);
       if (first != past.steps.end() && !plan_.left.contains(first->before.path)) {
         back.insert(first->before.text);
       }

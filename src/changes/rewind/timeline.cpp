@@ -301,9 +301,12 @@ class Timeline {
       if (!steps.empty() && steps.back().after.text == next.text) steps.back().after = *row.last;
       return;
     }
-    Whose whose = by.value_or(work_.whose(next.path, since, at, row.is_on_record));
+    // Who has begun later hasn't written what was there by then.
+    const std::uint64_t written = next.written_at_ms;
+    const std::uint64_t end = written == 0 ? at : std::min(at, written + kClockTick);
+    Whose whose =
+        by.value_or(work_.whose(next.path, std::min(since, end - 1), end, row.is_on_record));
     if (!by && whose == Whose::turns) {
-      const std::uint64_t written = next.written_at_ms;
       row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
       const bool has_come = is_rewritten_ && is_committed(next);  // with a commit
       if (has_come && next.exists() && last->exists() && last->moment && !is_committed(*last)) {
@@ -363,17 +366,20 @@ class Timeline {
   }
 
   // What somebody has done at a stretch is one step, but for what begins or ends with a text that
-  // nobody has any more.
+  // nobody has any more. Where nobody knows who it was, one may have undone what the other did.
   void join(std::vector<FileStep>& steps) const {
     std::vector<FileStep> all;
     for (FileStep& it : steps) {
       if (all.empty() || all.back().whose != it.whose || it.after.is_committed ||
+          all.back().is_reverted() != it.is_reverted() ||
           (is_kept(it.before) && !(is_kept(all.back().before) && is_kept(it.after)))) {
         all.push_back(std::move(it));
         continue;
       }
       all.back().after = std::move(it.after);
-      if (all.back().before.text == all.back().after.text && !all.back().is_move()) all.pop_back();
+      const FileStep& last = all.back();
+      const bool is_nothing = last.before.text == last.after.text && !last.is_move();
+      if (is_nothing && last.whose != Whose::unclear) all.pop_back();
     }
     steps = std::move(all);
   }

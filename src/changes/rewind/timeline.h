@@ -31,6 +31,10 @@ struct FileStep {
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 
   bool is_move() const { return before.path != after.path; }
+  // Whether it's taken back. What is gone comes back in any case: nobody loses anything by it.
+  bool is_reverted() const {
+    return whose == Whose::turns || (whose == Whose::unclear && !after.exists());
+  }
 };
 
 // The steps of a file, in order. There is at least one.

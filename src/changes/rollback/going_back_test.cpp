@@ -63,6 +63,7 @@ class BesideOthers : public SessionHold {
                             if (has_ended) pause();
                             if (pick(4) == 0) {  // it would take too long
                               for (const Chat& it : chats) shared.insert(it.output);
+                              tell("  nothing is kept beside it");
                               return false;
                             }
                             checkpoints.capture_in_turn(
@@ -149,7 +150,7 @@ class BesideOthers : public SessionHold {
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
   int pick(int count) { return static_cast<int>(random() % count); }
   std::string pick_file() {
-    constexpr const char* kNames[] = {"t0", "t1", "d/t2", "u0", "e/u1", "i0", "n0", "f/n1"};
+    constexpr const char* kNames[] = {"t0", "t1", "r1", "d/t2", "u0", "e/u1", "i0", "n0", "f/n1"};
     return kNames[pick(std::size(kNames))];
   }
   Chat& chat_of(const std::string& id) { return *std::ranges::find(chats, id, &Chat::id); }
@@ -238,8 +239,13 @@ class BesideOthers : public SessionHold {
   // The clocks of files and daemons aren't one.
   static void pause() { sleep_for(std::chrono::milliseconds(12)); }
 
-  // The colleague's work.
+  // The colleague's work. One file has another name now and then.
   void push() {
+    if (pick(4) == 0) {
+      const bool is_back = fs::exists(theirs / "r1");
+      git(theirs, {"mv", is_back ? "r1" : "t1", is_back ? "t1" : "r1"});
+      tell(is_back ? "colleague renames r1 to t1" : "colleague renames t1 to r1");
+    }
     const std::string path = std::vector<std::string>{"t0", "t1", "d/t2", "c0"}[pick(4)];
     const std::string line = "C." + std::to_string(++count) + "\n";
     add_line(theirs, path, line);
@@ -562,7 +568,9 @@ class BesideOthers : public SessionHold {
       for (const std::string& line : it.lines) {
         if (is_of(line, chat, gone) || retired.contains(line)) continue;
         if (is_new_to_all(it.path)) continue;
-        if (!has(after, it.path, line) && !is_told(left, it.path, line)) {
+        const bool is_there = std::ranges::any_of(
+            after, [&](const auto& file) { return has(after, file.first, line); });
+        if (!is_there && !is_told(left, it.path, line)) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }
       }

@@ -1053,26 +1053,29 @@ TEST_F(WritingTest, KeepsWhatAPullHasBrought) {
   };
   git({"init", "-q", "-b", "main"});
   trust(root);
-  write("f", "1\n2\n3\n4\n5\n6\n");
+  for (const char* name : {"f", "g"}) write(name, "1\n2\n3\n4\n5\n6\n");
   git({"add", "-A"});
   git({"commit", "-qm", "1"});
   git({"checkout", "-qb", "theirs"});
-  write("f", "1\ntheirs\n3\n4\n5\n6\n");
+  git({"mv", "g", "renamed"});
+  for (const char* name : {"f", "renamed"}) write(name, "1\ntheirs\n3\n4\n5\n6\n");
   git({"commit", "-qam", "2"});
   git({"checkout", "-q", "main"});
   git({"reflog", "expire", "--expire=now", "--all"});  // it was made elsewhere
   sleep_for(std::chrono::milliseconds(3 * kClockTick));
-  {
+  for (const char* name : {"f", "g"}) {
     const auto watch = begin("Edit");
-    watch->name("f");
-    write("f", "1\n2\n3\n4\n5\nagent\n");
+    watch->name(name);
+    write(name, "1\n2\n3\n4\n5\nagent\n");
   }
   {
     const auto command = begin("ExecCommand");
     git({"pull", "-q", "--rebase", "--autostash", ".", "theirs"});
   }
-  ASSERT_EQ(text("f"), "1\ntheirs\n3\n4\n5\nagent\n");
-  EXPECT_EQ(reject("f"), "1\ntheirs\n3\n4\n5\n6\n");
+  ASSERT_EQ(text("f") + text("renamed"), "1\ntheirs\n3\n4\n5\nagent\n1\ntheirs\n3\n4\n5\nagent\n");
+  OpenReview review = reviews.open(scope);
+  EXPECT_TRUE(reject_session(review, "s", false).left.empty());
+  EXPECT_EQ(text("f") + text("renamed"), "1\ntheirs\n3\n4\n5\n6\n1\ntheirs\n3\n4\n5\n6\n");
 }
 
 // Where a link has taken the place of a file or of its folder there is another file.

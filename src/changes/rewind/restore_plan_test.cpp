@@ -123,6 +123,18 @@ TEST(RetiredWork, LeavesWhatAnotherChatHasEditedWhileACommandRan) {
   EXPECT_EQ(plan.changes[0].content(), base + "other\n");
 }
 
+// As on a machine that wakes up. The times may be in order all the same.
+TEST(RetiredWork, KnowsNotWhoWasAtWorkOnceTheClockWasPutBack) {
+  for (const bool was_put : {false, true}) {
+    std::vector<TurnCheckpointRecord> all(2);
+    for (std::uint64_t at : {0, 1}) all[at].captured_at_ms = all[at].snapshot.captured_at_ms = at;
+    if (was_put) all.front().snapshot.started_at_ms += 1000;
+    RetiredWork work{.unseen = {{0, 1}}};
+    work.add(all);
+    EXPECT_EQ(work.whose("f", 0, 1), was_put ? Whose::unclear : Whose::turns);
+  }
+}
+
 class Restore : public testing::Test {
  protected:
   CheckpointSnapshot capture(const std::string& id) const {
@@ -832,6 +844,20 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   const RestorePlan plan = plan_restore(done);
   EXPECT_THAT(left_by(plan), testing::ElementsAre("at_once", "edited_after", "shared"));
   EXPECT_TRUE(plan.changes.empty());
+}
+
+// It may be the other's.
+TEST_F(Restore, BringsBackWhatHasComeAndGoneWhileTwoWereAtWork) {
+  const auto then = capture("then");
+  work.write("f", "text");
+  const auto between = capture("between");
+  fs::remove(work / "f");
+  RetiredWork done = since(then);
+  done.moments.insert(done.moments.begin() + 1, between);
+  done.beside = {{done.unseen.front().begin, done.unseen.front().end}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 // What a command has left counts as one edit when it is over, with all that has come meanwhile.

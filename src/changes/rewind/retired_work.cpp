@@ -233,7 +233,10 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
 
 void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
-  if (moments.front().captured_at_ms == 0) moments.back().captured_at_ms = UINT64_MAX;
+  if (moments.front().captured_at_ms > 0) return;
+  // Somebody has put the clock back, so no time tells anything.
+  moments.back().captured_at_ms = UINT64_MAX;
+  for (CheckpointFileRecord& it : moments.back().files) it.changed_at_ms = 0;
 }
 
 Whose RetiredWork::whose(const std::string& path, std::uint64_t begin, std::uint64_t end,

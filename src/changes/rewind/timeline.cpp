@@ -301,12 +301,9 @@ class Timeline {
       if (!steps.empty() && steps.back().after.text == next.text) steps.back().after = *row.last;
       return;
     }
-    // Who has begun later hasn't written what was there by then.
-    const std::uint64_t written = next.written_at_ms;
-    const std::uint64_t end = written == 0 ? at : std::min(at, written + kClockTick);
-    Whose whose =
-        by.value_or(work_.whose(next.path, std::min(since, end - 1), end, row.is_on_record));
+    Whose whose = by.value_or(work_.whose(next.path, since, at, row.is_on_record));
     if (!by && whose == Whose::turns) {
+      const std::uint64_t written = next.written_at_ms;
       row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
       const bool has_come = is_rewritten_ && is_committed(next);  // with a commit
       if (has_come && next.exists() && last->exists() && last->moment && !is_committed(*last)) {

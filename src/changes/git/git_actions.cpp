@@ -114,7 +114,29 @@ Texts in_conflict(const PanelGit& git, const Texts& paths) {
   return listed(git, {"diff", "--name-only", "--diff-filter=U", "-z"}, paths);
 }
 
-void refuse_marked(const Texts& files) {
+// Whether git has put marks into a file that was in conflict. A text may be about such marks: then
+// one of the sides had them already.
+bool has_new_marks(const PanelGit& git, const std::string& file, bool staged) {
+  const auto marks = [&](const Texts& where, Texts paths) {
+    Texts look = {"grep", "-ahE", "-e", "^[<>]{7}( |$)"};
+    append(look, where);
+    return git.run(std::move(look), {.paths = std::move(paths)}).text;
+  };
+  Texts sides;
+  for (const std::string& entry :
+       listed(git, {"ls-files", "-u", "--resolve-undo", "-z"}, {file})) {  // "100644 ID 2\ta"
+    sides.push_back(entry.substr(7, entry.find(' ', 7) - 7));
+  }
+  const std::string before = sides.empty() ? "" : marks(sides, {});
+  const std::string now = marks(staged ? Texts{"--cached"} : Texts(), {file});
+  const auto known = split_lines(before);
+  return !std::ranges::all_of(split_lines(now), [&](const std::string_view mark) {
+    return std::ranges::count(known, mark) > 0;
+  });
+}
+
+void refuse_marked(const PanelGit& git, Texts files, bool staged = false) {
+  std::erase_if(files, [&](const auto& it) { return !has_new_marks(git, it, staged); });
   if (files.empty()) return;
   throw Failure("These files still have the marks of a conflict. Choose what is to stay there: " +
                 joined(files, ", "));
@@ -123,7 +145,7 @@ void refuse_marked(const Texts& files) {
 // Git takes a conflict for settled as soon as the file is staged, and would publish it as it is.
 void refuse_marks(const PanelGit& git, const Texts& paths) {
   const Texts files = in_conflict(git, paths);
-  if (!files.empty()) refuse_marked(listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files));
+  if (!files.empty()) refuse_marked(git, listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files));
 }
 
 // An agent, or a command in a terminal, may have staged them. Git notes in its index which files
@@ -138,7 +160,7 @@ void refuse_staged_marks(const PanelGit& git, bool all = false) {
   Texts look = {"grep", "-lz", "-E"};
   if (!all) look.emplace_back("--cached");
   look.emplace_back("^<{7} HEAD\r?$");
-  if (!settled.empty()) refuse_marked(listed(git, std::move(look), settled));
+  if (!settled.empty()) refuse_marked(git, listed(git, std::move(look), settled), !all);
 }
 
 // Those among the new files that the user hasn't trusted, or also among those that git ignores.

@@ -597,6 +597,26 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
   EXPECT_EQ(call("git_commit", {{"message", "All"}, {"all", true}})["success"], true);
 }
 
+TEST_F(GitCommandsTest, SettleAConflictInATextAboutSuchMarks) {
+  const std::string about = "Git writes this:\n<<<<<<< HEAD\n>>>>>>> branch\n";
+  repository_.write("a", about + "1\n");
+  repository_.commit();
+  repository_.git({"checkout", "-q", "-b", "side"});
+  repository_.write("a", about + "side\n");
+  const std::string picked = repository_.commit();
+  repository_.git({"checkout", "-q", "main"});
+  repository_.write("a", about + "main\n");
+  repository_.commit();
+  EXPECT_THAT(failure("git_cherry_pick", {{"commit", picked}}), HasSubstr("CONFLICT"));
+  const Json file{{"files", JsonArray{"a"}}};
+  EXPECT_THAT(failure("git_add_files", file), HasSubstr("marks of a conflict"));
+  repository_.git({"add", "a"});
+  EXPECT_THAT(failure("git_cherry_pick_continue"), HasSubstr("marks of a conflict"));
+  repository_.write("a", about + "both\n");
+  call("git_add_files", file);
+  EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);
+}
+
 // Git would give the next commit of the user's to the author of what he has picked.
 TEST_F(GitCommandsTest, SkipWhatBringsNothing) {
   repository_.write("a", "1\n");

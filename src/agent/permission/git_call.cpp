@@ -1,6 +1,7 @@
 #include "agent/permission/git_call.h"
 
 #include <algorithm>
+#include <set>
 #include <span>
 
 #include "agent/permission/foreign_programs.h"
@@ -541,8 +542,10 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
   }
   Cleared cleared;
   const InSubmodules parts = cleared_in_submodules(*this, takes_all, forced > 0);
+  std::set<path> seen;  // a repository may call a link back to itself a submodule
   const auto clear_parts = [&](const path& tree, const auto& clear_inner) -> void {
     using enum InSubmodules;
+    if (!seen.insert(around.look_at(tree, directory).real).second) return;
     for (const path& part : submodules_in(tree, around)) {
       std::vector<std::string> others = {"ls-files", "-z", "--others"};
       if (parts != all) others.emplace_back("--exclude-standard");

@@ -156,6 +156,16 @@ TEST_F(LossesTest, LooksIntoSubmodules) {
   EXPECT_TRUE(lost("git submodule foreach git clean -fdx").contains(project / "lib/only.csv"));
 }
 
+// Nobody would ever come to the end of these.
+TEST_F(LossesTest, TakesNoLinkInACircleForMoreSubmodules) {
+  const std::string commit = project.commit();
+  for (const char* link : {"one", "two"}) {
+    fs::create_directory_symlink(".", project / link);
+    project.git({"update-index", "--add", "--cacheinfo", "160000," + commit + "," + link});
+  }
+  EXPECT_TRUE(lost("git submodule foreach git checkout .").empty());
+}
+
 // Nothing has the commits any more when these go, nor the files that were committed.
 TEST_F(LossesTest, KnowsWhatGitItselfHas) {
   project.git({"add", "notes.txt"});

@@ -214,8 +214,9 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
       } else if (kept.hold(place.file)) {
         found = place.file;
       }
-      const auto goals = walk.all_files_of(goal, from).files;
-      if (place.is_directory && kept.are_freed && !found && !goal.text.empty() && !goals.empty()) {
+      const bool may_free = place.is_directory && kept.are_freed && !found && !goal.text.empty();
+      const auto goals = may_free ? walk.all_files_of(goal, from).files : std::vector<path>();
+      if (!goals.empty()) {
         // A folder that isn't there yet is no place for it, but its new name.
         const path parent = goals.back().parent_path();
         const path to = around.look_at(parent, from).is_directory ? goals.back() : parent;

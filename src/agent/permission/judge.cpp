@@ -121,6 +121,24 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
   return runs_any;
 }
 
+// Whether the rules that allow a call also mean what people don't read in them: other projects'
+// scripts only when they are for all commands, and keys when they name these.
+bool are_meant_so(const PermissionRuleLists& rules, std::string_view tool, const Intents& intents,
+                  bool shows_keys, RealPaths& paths, const Surroundings& around) {
+  const bool is_strange = std::ranges::any_of(intents, [&](const PermissionIntent& intent) {
+    return runs_strange_scripts(intent, paths, around);
+  });
+  if (!is_strange && !shows_keys) return true;
+  PermissionRuleLists counting = rules;
+  for (auto& list : counting) {
+    std::erase_if(list, [&](const PermissionRule& it) {
+      return it.effect == PermissionEffect::allow && !means_all(it.resource) &&
+             (is_strange || !names_keys(it, paths));
+    });
+  }
+  return effect_of(counting, tool, intents, paths) == PermissionEffect::allow;
+}
+
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_allowed,
              RealPaths& paths, const Surroundings& around) {
   const auto root = paths.root().here();
@@ -365,27 +383,14 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (standing.mode == Mode::read_only && !only_looks) {
     return {deny, "tool `" + std::string(tool) + "` blocked by read-only permission mode"};
   }
-  // Then only rules for all commands count, or such as name the keys.
-  const bool is_strange =
-      rule == allow && std::ranges::any_of(intents, [&](const PermissionIntent& intent) {
-        return runs_strange_scripts(intent, paths, around);
-      });
-  PermissionRuleLists counting = is_strange || shows_keys ? standing.rules : PermissionRuleLists();
-  for (auto& rules : counting) {
-    std::erase_if(rules, [&](const PermissionRule& it) {
-      return it.effect == allow && !means_all(it.resource) &&
-             (is_strange || !names_keys(it, paths));
-    });
-  }
+  const bool is_free = !asks && unsure.empty();
+  if (is_free && standing.mode == Mode::full_access) return {allow};
   const bool is_ruled = rule == allow && !standing.is_other_program && unsure.empty() && !danger &&
-                        (counting.empty() || effect_of(counting, tool, intents, paths) == allow);
+                        are_meant_so(standing.rules, tool, intents, shows_keys, paths, around);
   const bool may_look = standing.mode == Mode::read_only ||
                         (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
-  if (!asks && unsure.empty()) {
-    if (standing.mode == Mode::full_access) return {allow};
-    if (may_look && only_looks) {
-      return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
-    }
+  if (is_free && may_look && only_looks) {
+    return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
   }
   if (is_ruled) return {allow};
   return {ask, std::string(rule == ask                ? "a rule asks about it"
@@ -410,6 +415,7 @@ std::string said_of_committed_by(const ExecShellIntent& command, RealPaths& path
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                 const PermissionPort::FileTest& kept) {
+  if (!only_reads(command.command, command.powershell)) return false;  // asks nobody
   // The workspace outlives this call.
   RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &workspace));
   const PermissionRuleLists none;

@@ -42,8 +42,8 @@ struct Standing {
 
 struct Verdict {
   PermissionEffect effect = PermissionEffect::ask;  // which the user may have answered before
-  std::string why =
-      {};  // for the agent, when it is denied, and for the log, when it is asked about
+  // For the agent when it is denied, and for the log when it is asked about.
+  std::string why = {};
   bool unasked = false;  // as ApprovalDecision has it
 };
 

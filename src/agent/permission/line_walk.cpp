@@ -388,11 +388,11 @@ void LineWalk::enter(const ShellCommand& command) {
   const bool goes_back = program_name(command) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
   is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() == kMostDirectories;
-  const auto known = static_cast<std::ptrdiff_t>(left_.size());
+  const auto left_before = static_cast<std::ptrdiff_t>(left_.size());
   for (const path& from : directories_) add_once(left_, from);
   if (goes_back) {
     directories_ = left_;
-    std::ranges::rotate(directories_, directories_.begin() + known);
+    std::ranges::rotate(directories_, directories_.begin() + left_before);
     return;
   }
   std::vector<path> stays, next;

@@ -77,8 +77,7 @@ bool visit_files(std::string_view index, std::size_t id,
   return true;
 }
 
-}  // namespace
-
+// The index in that directory of a repository, and those from which git takes a part of it.
 std::vector<std::filesystem::path> index_files(const std::filesystem::path& own) {
   std::vector<std::filesystem::path> files = entries_in(own);
   std::erase_if(files, [](const std::filesystem::path& it) {
@@ -87,6 +86,8 @@ std::vector<std::filesystem::path> index_files(const std::filesystem::path& own)
   });
   return files;
 }
+
+}  // namespace
 
 Facts look_at(const std::filesystem::path& place) {
   Facts found = {};

@@ -31,9 +31,6 @@ struct IndexedFile {
   bool is_regular() const { return mode >> 12 == 0x8; }
 };
 
-// The index in that directory of a repository, and those from which git takes a part of it.
-std::vector<std::filesystem::path> index_files(const std::filesystem::path& own);
-
 // What the disk says of a file or link; nothing but zeros where there is none.
 using Facts = struct statx;
 Facts look_at(const std::filesystem::path& place);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
-#include <set>
 #include <span>
 #include <system_error>
 
@@ -11,7 +10,6 @@
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
 #include "base/git/git_error.h"
-#include "base/git/hide_no_texts.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
 #include "base/process/cage.h"

@@ -6,7 +6,6 @@
 #include "base/git/git_setting.h"
 #include "base/git/trusted.h"
 #include "base/log/attempt.h"
-#include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {

@@ -145,6 +145,7 @@ void copy_profile(const fs::path& source, const fs::path& target) {
       copy_path(entry.path(), target / entry.path().filename());
     }
   }
+  save_for_good(target);  // the stamp says that all is there
   copy_path(source / kStamp, target / kStamp);
 }
 

@@ -202,7 +202,14 @@ fs::path paste(const fs::path& source, const fs::path& directory, bool cut, bool
   return now;
 }
 
-void copy_any(const fs::path& source, const fs::path& destination) {
+}  // namespace
+
+void save_for_good(const fs::path& directory) {
+  or_os_error(fill_in("What was written to '{}' can't be saved for good", directory.string()),
+              [&] { wait_for_disks({directory}); });
+}
+
+void copy_path(const fs::path& source, const fs::path& destination) {
   std::error_code error;
   const auto status = fs::status(source, error);
   if (!fs::exists(status)) {
@@ -221,23 +228,11 @@ void copy_any(const fs::path& source, const fs::path& destination) {
   }
 }
 
-}  // namespace
-
-void save_for_good(const fs::path& directory) {
-  or_os_error(fill_in("What was written to '{}' can't be saved for good", directory.string()),
-              [&] { wait_for_disks({directory}); });
-}
-
-void copy_path(const fs::path& source, const fs::path& destination) {
-  copy_any(source, destination);
-  save_for_good(fs::absolute(destination).parent_path());
-}
-
 void move_to_other_disk(const fs::path& source, const fs::path& destination) {
   if (fs::is_symlink(source)) {
     fs::copy_symlink(source, destination);
   } else {
-    copy_any(source, destination);
+    copy_path(source, destination);
   }
   if (const auto stays = remove_copied(source, destination)) {
     throw failure("Failed to delete '{}', which was copied: {}", source, stays);

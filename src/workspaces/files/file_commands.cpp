@@ -83,7 +83,9 @@ Json copy(const Json& request, const FileRouting& routing) {
                                     "targetPath", "target_path", "to", "dst"});
   const auto writing = routing.note_writing({to});
   std::error_code ignored;
-  copy_path(from, fs::is_directory(from, ignored) ? to : routing.file_to_write(to));
+  const fs::path place = fs::is_directory(from, ignored) ? to : routing.file_to_write(to);
+  copy_path(from, place);
+  save_for_good(place.parent_path());
   return nullptr;
 }
 

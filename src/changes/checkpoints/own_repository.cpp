@@ -150,9 +150,7 @@ constexpr std::uint64_t kReservedBytes = 8 << 20;
 void keep_reserve(const fs::path& repository) {
   const fs::path reserve = repository / kReserve;
   std::error_code error;
-  if (fs::exists(reserve, error)) return;
-  const fs::space_info disk = fs::space(repository, error);
-  if (error || disk.available < 4 * kReservedBytes) return;
+  if (fs::exists(reserve, error) || disk_room(repository) < 4 * kReservedBytes) return;
   const Descriptor file(::open(reserve.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
   if (file) ::posix_fallocate(file.get(), 0, kReservedBytes);
 }

@@ -13,6 +13,7 @@
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
+#include "base/files/disk_room.h"
 #include "base/files/entries_in.h"
 #include "base/files/half_written.h"
 #include "base/files/json_file.h"
@@ -136,9 +137,7 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
     }
     // The change has to go on record as well.
     constexpr std::uintmax_t kRecords = 4 << 20;
-    std::error_code error;
-    const fs::space_info disk = fs::space(folder, error);
-    if (!error && disk.available < kRecords) throw Failure("The disk with our records is full");
+    if (disk_room(folder) < kRecords) throw Failure("The disk with our records is full");
   } catch (const std::exception& failure) {
     if (!is_new) throw;
     log_warning("changes", "Can't note that " + path + " is made: " + failure.what());

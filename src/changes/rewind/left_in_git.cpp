@@ -119,8 +119,7 @@ Reasons moved_submodules(const RetiredWork& work, const FilePaths& paths) {
   const std::uint64_t begin = work.moments.front().captured_at_ms / 1000;
   for (const std::string& path : paths) {
     // "{before} {after} {who} {seconds} {zone}\t{what}"; also of one whose files are gone.
-    const std::string log =
-        readable_file(git->shared / "modules" / path / "logs/HEAD").value_or("");
+    const std::string log = readable_file(git->own / "modules" / path / "logs/HEAD").value_or("");
     std::string_view then, now;
     for (std::string_view entry : split_lines(log)) {
       take_until(' ', entry);

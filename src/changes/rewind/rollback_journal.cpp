@@ -211,18 +211,6 @@ void adopt(const fs::path& path, const fs::path& old, const FileChange& change) 
     throw failure("restore the permissions of", change.path, errno);
 }
 
-// What the change is to leave. A large file isn't read.
-FileState left_by(const FileChange& change) {
-  constexpr std::uintmax_t kLarge = 8 << 20;
-  std::error_code error;
-  if (!change.content) return {};
-  if (change.is_link) return {.exists = true, .link = change.content()};
-  const bool is_large =
-      !change.stored_at.empty() && fs::file_size(change.stored_at, error) > kLarge;
-  if (is_large && !error) return {.exists = true, .stored_at = change.stored_at};
-  return {.exists = true, .content = change.content()};
-}
-
 // Puts it at a free place. The disk may have yet to take it.
 void write_new(const fs::path& place, const FileState& left, mode_t mode) {
   if (left.link) return fs::create_symlink(*left.link, place);
@@ -419,6 +407,17 @@ std::optional<MetadataFiles::Lock> lock_metadata(const MetadataFiles& metadata,
 }
 
 }  // namespace
+
+FileState left_by(const FileChange& change) {
+  constexpr std::uintmax_t kLarge = 8 << 20;
+  std::error_code error;
+  if (!change.content) return {};
+  if (change.is_link) return {.exists = true, .link = change.content()};
+  const bool is_large =
+      !change.stored_at.empty() && fs::file_size(change.stored_at, error) > kLarge;
+  if (is_large && !error) return {.exists = true, .stored_at = change.stored_at};
+  return {.exists = true, .content = change.content()};
+}
 
 std::function<bool(const fs::path&)> expect_digest(std::string digest) {
   return [digest = std::move(digest)](const fs::path& old) { return digest_at(old) == digest; };

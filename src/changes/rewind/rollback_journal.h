@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "agent/engine_session.h"
+#include "agent/tool.h"
 #include "base/failure.h"
 #include "changes/review/undo.h"
 #include "changes/review/user_writes.h"
@@ -48,6 +49,9 @@ struct FileChange {
   // Whether the file is passed over when it isn't what is expected. Else nothing changes at all.
   bool may_stay = false;
 };
+
+// What the change is to leave, but for the permissions. A large file isn't read.
+FileState left_by(const FileChange& change);
 
 // What has this digest, as digest_at() tells it.
 std::function<bool(const std::filesystem::path&)> expect_digest(std::string digest);

@@ -455,8 +455,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       const auto later = undos.begin(
           {.session_id = id, .root = *way.scope.workspace_path, .id = request.target_turn_id});
       for (const FileChange& it : done.waiting) {
-        FileState then{.exists = !!it.content, .mode = it.mode};
-        if (it.content) then.content = it.content();
+        FileState then = left_by(it);
+        then.mode = it.mode;
         later->keep(it.path, std::move(then), look(it.path));
       }
       later->save();

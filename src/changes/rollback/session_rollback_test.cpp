@@ -17,6 +17,7 @@
 #include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
+#include "changes/rewind/left_in_git.h"
 #include "changes/rewind/session_rewind.h"
 
 namespace brask {
@@ -328,8 +329,20 @@ TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
   work.write("lib/a", "2");
   work.git({"-C", "lib", "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qam", "His"});
   const std::string his = work.git({"-C", "lib", "rev-parse", "HEAD"});
+  // A linked tree has a submodule of its own.
+  const TemporaryDirectory beside;
+  const fs::path linked = beside / "linked", part = linked / "lib";
+  work.git({"worktree", "add", "-q", linked});
+  work.git({"-C", linked, "-c", "protocol.file.allow=always", "submodule", "--quiet", "update",
+            "--init"});
+  const std::string there = work.git({"-C", part, "rev-parse", "HEAD"});
+  RetiredWork in_linked{.workspace = linked};
+  in_linked.moments.push_back({.captured_at_ms = change_time_from_now()});
   capture(0, TurnCheckpointBoundary::before_turn);
   sleep_for(std::chrono::milliseconds(1100));  // git notes whole seconds
+  work.git({"-C", part, "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-q",
+            "--allow-empty", "-m", "More"});
+  EXPECT_THAT(moved_submodules(in_linked, {"lib"})["lib"], testing::HasSubstr(there));
   {
     const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
     work.git({"submodule", "update"});
@@ -371,6 +384,28 @@ TEST_F(RollbackTest, BringsBackLaterWhatAnotherProgramWasWriting) {
   EXPECT_EQ(texts(), "old all") << write_json(again);
   back(again["undoSnapshotId"].text().value());
   EXPECT_EQ(texts(), "new none");
+}
+
+// Where a link was a server has a file open.
+TEST_F(RollbackTest, BringsBackALinkLater) {
+  fs::create_symlink("part/file", work / "current");
+  work.commit();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  fs::remove(work / "current");
+  work.write("current", "1");
+  record(0, {"current", {.exists = true, .link = "part/file"}, {true, {}, "1"}});
+  Command command{.program = "sh", .arguments = {"-c", "exec 3>>current; touch ready; sleep 100"}};
+  command.directory = work.path();
+  std::optional<Child> server(command);
+  while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"current"}) << write_json(done);
+  server->terminate();
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  ASSERT_TRUE(fs::is_symlink(work / "current"));
+  EXPECT_EQ(fs::read_symlink(work / "current"), "part/file");
 }
 
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {

@@ -115,51 +115,10 @@ std::string said_of_always(const std::vector<PermissionIntent>& intents,
          " in this chat until you close the window)";
 }
 
-ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) {
-  const PermissionRuleLists rules = rules_for(request);
-  RealPaths paths(workspace_);
-  const Moment now = now_();
-  const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
-  const bool is_alone = broker_->is_alone(session_id_, now.turn_id);
-  const Standing standing{.mode = mode,
-                          .rules = rules,
-                          .needs_user = request.needs_user,
-                          .looked_in_vain = request.looked_in_vain && !is_alone};
-  const Verdict verdict = judge(standing, request.tool_name, request.intents, request.reads, paths);
-  if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
-  // The end of a background job begins a turn of its own, which has only the limits of the session.
-  if (mode == DaemonPermissionMode::read_only && is_same_tool(request.tool_name, "job_start") &&
-      broker_->effective_mode(session_id_, "", request.policy) != DaemonPermissionMode::read_only) {
-    return ApprovalDecision::deny("tool `" + request.tool_name +
-                                  "` blocked by read-only permission mode");
-  }
-  std::vector<PermissionIntent> intents = request.intents;
-  for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
-  std::string needs_word = request.danger;  // whatever the user has allowed
-  for (const PermissionIntent& intent : intents) {
-    const auto* shell = intent.as<ExecShellIntent>();
-    if (shell && needs_word.empty()) needs_word = said_of_published_by(*shell, paths);
-  }
-  if (verdict.effect == PermissionEffect::allow && needs_word.empty()) {
-    // What the user has allowed once and for all is more than looking.
-    const bool may_only_look =
-        verdict.unasked &&
-        (mode == DaemonPermissionMode::read_only ||
-         granted(broker_->grants(session_id_), request.tool_name, intents, paths) != true);
-    return ApprovalDecision::approve(may_only_look);
-  }
-
-  const auto danger = needs_word.empty() ? danger_of(intents) : std::optional(needs_word);
-  const auto answered_before = [&]() -> std::optional<ApprovalDecision> {
-    if (danger) return std::nullopt;  // no other answer covers that
-    const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
-    if (!answer) return std::nullopt;
-    return *answer ? ApprovalDecision::approve()
-                   : ApprovalDecision::deny("denied by session permission rule for `" +
-                                            request.tool_name + "`");
-  };
-  if (const auto answer = answered_before()) return *answer;
-
+// With all that the user has to know before he allows it. Finding that out can take a while.
+DaemonPermissionBroker::Pending DaemonPermissionPort::question_about(
+    const PermissionRequest& request, const std::vector<PermissionIntent>& intents,
+    const std::optional<std::string>& danger, const Moment& now, RealPaths& paths) const {
   DaemonPermissionBroker::Pending question{.call_id = request.call_id,
                                            .session_id = session_id_,
                                            .round_id = now.round_id,
@@ -205,6 +164,54 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description
                                 : question.description + said_of_always(meant, paths.root());
   if (!is_note) question.meant = std::move(meant);
+  return question;
+}
+
+ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) {
+  const PermissionRuleLists rules = rules_for(request);
+  RealPaths paths(workspace_);
+  const Moment now = now_();
+  const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
+  const bool is_alone = broker_->is_alone(session_id_, now.turn_id);
+  const Standing standing{.mode = mode,
+                          .rules = rules,
+                          .needs_user = request.needs_user,
+                          .looked_in_vain = request.looked_in_vain && !is_alone};
+  const Verdict verdict = judge(standing, request.tool_name, request.intents, request.reads, paths);
+  if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
+  // The end of a background job begins a turn of its own, which has only the limits of the session.
+  if (mode == DaemonPermissionMode::read_only && is_same_tool(request.tool_name, "job_start") &&
+      broker_->effective_mode(session_id_, "", request.policy) != DaemonPermissionMode::read_only) {
+    return ApprovalDecision::deny("tool `" + request.tool_name +
+                                  "` blocked by read-only permission mode");
+  }
+  std::vector<PermissionIntent> intents = request.intents;
+  for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
+  std::string needs_word = request.danger;  // whatever the user has allowed
+  for (const PermissionIntent& intent : intents) {
+    const auto* shell = intent.as<ExecShellIntent>();
+    if (shell && needs_word.empty()) needs_word = said_of_published_by(*shell, paths);
+  }
+  if (verdict.effect == PermissionEffect::allow && needs_word.empty()) {
+    // What the user has allowed once and for all is more than looking.
+    const bool may_only_look =
+        verdict.unasked &&
+        (mode == DaemonPermissionMode::read_only ||
+         granted(broker_->grants(session_id_), request.tool_name, intents, paths) != true);
+    return ApprovalDecision::approve(may_only_look);
+  }
+
+  const auto danger = needs_word.empty() ? danger_of(intents) : std::optional(needs_word);
+  const auto answered_before = [&]() -> std::optional<ApprovalDecision> {
+    if (danger) return std::nullopt;  // no other answer covers that
+    const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
+    if (!answer) return std::nullopt;
+    return *answer ? ApprovalDecision::approve()
+                   : ApprovalDecision::deny("denied by session permission rule for `" +
+                                            request.tool_name + "`");
+  };
+  if (const auto answer = answered_before()) return *answer;
+
   if (const auto& from = request.led_on_from) {
     // A rule that allows an address says nothing of others there, as a user does who was asked.
     const bool was_asked =
@@ -233,7 +240,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   log(LogLevel::info, "permissions",
       fill_in("Asks about `{}` ({}): {}", request.tool_name, request.call_id,
               needs_word.empty() ? verdict.why : needs_word));
-  ApprovalDecision answer = broker_->ask(std::move(question), events_);
+  ApprovalDecision answer =
+      broker_->ask(question_about(request, intents, danger, now, paths), events_);
   if (!answer.approved()) return answer;
   // The question may have been open for hours, and the user has forbidden more since then.
   const PermissionRuleLists rules_now = rules_for(request);

@@ -4,8 +4,10 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "agent/permission/judge.h"
 #include "agent/workspace_port.h"
@@ -45,6 +47,10 @@ class DaemonPermissionPort : public PermissionPort {
 
  private:
   ApprovalDecision decide(const PermissionRequest& request);
+  DaemonPermissionBroker::Pending question_about(const PermissionRequest& request,
+                                                 const std::vector<PermissionIntent>& intents,
+                                                 const std::optional<std::string>& danger,
+                                                 const Moment& now, RealPaths& paths) const;
   PermissionRuleLists rules_for(const PermissionRequest& request) const;
 
   const std::shared_ptr<DaemonPermissionBroker> broker_;

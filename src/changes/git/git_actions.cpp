@@ -23,6 +23,7 @@
 #include "base/text/without_slashes.h"
 #include "changes/git/conflict_marks.h"
 #include "changes/git/differences.h"
+#include "changes/git/unsaved_work.h"
 
 namespace brask {
 
@@ -600,21 +601,6 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
           .finish = skip_empty_picks};
 }
 
-// Whether a working tree and its submodules are as their commits, and remotes have all that these
-// have: their repositories go with the tree.
-bool is_clean_with_submodules(const std::filesystem::path& top) {
-  const auto is_silent = [](const PanelGit& git, Texts arguments) {
-    const Output output = git.run(std::move(arguments));
-    return output.status.success() && is_blank(output.text);
-  };
-  return is_silent(PanelGit(top), {"status", "--porcelain", "--ignore-submodules=none"}) &&
-         std::ranges::all_of(parts_of(top), [&](const GitDirectories& part) {
-           return part.top == top ||
-                  is_silent(PanelGit(part.top),
-                            {"rev-list", "--max-count=1", "HEAD", "--all", "--not", "--remotes"});
-         });
-}
-
 GitAction remove_worktree(const PanelGit& git, const Json& params) {
   const std::string path = needed_text(params, {"worktreePath", "worktree_path"});
   check_operand(path);
@@ -629,9 +615,8 @@ GitAction remove_worktree(const PanelGit& git, const Json& params) {
   // Its branch may bring hooks, and that may be a stranger's.
   Texts arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
   // Without that git removes none that has submodules.
-  const auto tree = error ? std::nullopt : git_directories(top);
-  const bool has_submodules = tree && tree->top == top && !submodules_in(tree->own).empty();
-  if (force || (has_submodules && is_clean_with_submodules(top))) {
+  const bool has_submodules = !error && !submodules_of(top).empty();
+  if (force || (has_submodules && !has_changes(top) && !has_work_in_submodules(top))) {
     arguments.emplace_back("--force");
   }
   append(arguments, {"--", place});

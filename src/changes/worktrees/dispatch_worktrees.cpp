@@ -23,7 +23,7 @@
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/local_changes.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/unsaved_work.h"
+#include "changes/git/unsaved_work.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "settings/config/global_config.h"

@@ -19,7 +19,7 @@
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/unsaved_work.h"
+#include "changes/git/unsaved_work.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {

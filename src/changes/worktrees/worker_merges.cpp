@@ -17,7 +17,7 @@
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/unsaved_work.h"
+#include "changes/git/unsaved_work.h"
 #include "changes/worktrees/worker_commits.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"

@@ -873,7 +873,7 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   for (const TestRepository* it : {&sources, &repository}) {
     Elsewhere workspace(it->path());
     EXPECT_EQ(names_programs("status", it->path(), SecretPlaces(), GitRunner::ours,
-                             SurroundingsElsewhere(workspace)),
+                             *surroundings_of(workspace)),
               it == &repository);
   }
   set("part", "filter.x.process", "touch /tmp/x");
@@ -900,10 +900,9 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   for (const bool has_hook : {false, true}) {
     if (has_hook) sources.write(".git/hooks/post-index-change", "#!/bin/sh");
     Elsewhere workspace(sources.path());
-    const SurroundingsElsewhere there(workspace);
+    const auto there = surroundings_of(workspace);
     for (const GitRunner runner : {GitRunner::ours, GitRunner::others}) {
-      for (const Surroundings* around :
-           {&surroundings_here(), static_cast<const Surroundings*>(&there)}) {
+      for (const Surroundings* around : {&surroundings_here(), there.get()}) {
         EXPECT_EQ(names_programs("status", sources.path(), SecretPlaces(), runner, *around),
                   has_hook && runner == GitRunner::others);
       }

@@ -180,6 +180,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   };
   const auto are_freed = [&](const path& file, const path& place) {
     const auto said = said_of_reading(file);
+    if (place.empty()) return said == PermissionEffect::ask || said == PermissionEffect::deny;
     if (!said || said == PermissionEffect::allow || said_of_reading(place) == said) return false;
     is_asked = true;
     if (said == PermissionEffect::ask) return false;

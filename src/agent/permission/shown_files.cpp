@@ -233,6 +233,27 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   return found;
 }
 
+// Whether a command brings a folder to another place with a file in it that is kept.
+bool copies_kept(const ShellCommand& command, const path& directory, const LineWalk& walk,
+                 const KeptFiles& kept, const Surroundings& around) {
+  constexpr std::string_view kOfTree[] = {"worktree", "archive", "checkout-index"};
+  const auto git = walk.git_call(command, directory);
+  const path& from = git ? git->directory : directory;
+  std::vector<ShellWord> words = touched_by(command).value_or(Touched()).copied;
+  if (git && git->subcommand() == "clone") words = git->command.words;
+  if (git && contains(kOfTree, git->subcommand())) words = {{.text = "."}};
+  ShownSearch search({.ignored = !git}, from, around);  // which git leaves behind
+  const auto is_kept = [&](const path& file) { return kept.are_freed(file, {}); };
+  for (const ShellWord& word : words) {
+    for (const auto& place : around.look_at(walk.all_files_of(word, from).files, from)) {
+      if (!place.is_directory) continue;
+      const Found found = search.find(place.file, {is_kept, kept.may_lie_below, kept.note_real});
+      if (found && !found->empty()) return true;
+    }
+  }
+  return false;
+}
+
 bool command_reads(const ShellCommand& command) {
   if (command.words.empty() || !command.outputs.empty() ||
       system_program(command.words[0].text).empty()) {
@@ -327,9 +348,18 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
                       const Surroundings& around) {
   Found found;
   LineWalk walk(line, directory, around);
+  // What isn't there yet may be what the line has copied before.
+  bool has_copied = false;
+  KeptFiles also_copies = kept;
+  also_copies.hold = [&](const path& file) {
+    if (has_copied && around.look_at(file, directory).real.empty()) found = kNobodyKnows;
+    return kept.hold(file);
+  };
   walk.run([&](const ShellCommand& command, const path& place) {
-    const Found shown = kept_in(command, place, walk, kept, around);
+    const Found shown = kept_in(command, place, walk, also_copies, around);
     if (shown) found = shown;
+    has_copied |= line.commands.size() > 1 && kept.are_freed &&
+                  copies_kept(command, place, walk, kept, around);
     const bool shows = walk.is_anywhere() && touched_by(command).value_or(Touched()).shows_files;
     if (!found && shows) found = kNobodyKnows;
     return found && !found->empty();

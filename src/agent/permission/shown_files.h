@@ -27,7 +27,8 @@ struct KeptFiles {
   // Hears where files are at the end of all links, before it's asked about them.
   std::function<void(const std::filesystem::path& file, const std::filesystem::path& real)>
       note_real = nullptr;
-  // Whether a file isn't kept any more when a folder takes it along to another place.
+  // Whether a file isn't kept any more when a folder takes it along to another place. That is blank
+  // where nobody knows it, or others find the file as before.
   std::function<bool(const std::filesystem::path& file, const std::filesystem::path& place)>
       are_freed = nullptr;
   // Hears of what nobody can tell: a file that goes to a program of which nobody knows what it

@@ -90,6 +90,7 @@ class ExternalSessionsTest : public testing::Test {
               if (before_prompt) std::exchange(before_prompt, nullptr)();
               return changes;
             },
+        .said_of_commit = [](const auto&...) { return "others have edits"; },
         .context = {[this](const auto&, const auto&, const auto&) -> std::optional<std::string> {
           if (before_sending) std::exchange(before_sending, nullptr)();
           return std::nullopt;

@@ -6,7 +6,6 @@
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
-#include "agent/permission/published_secrets.h"
 #include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
@@ -180,6 +179,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   };
   const auto are_freed = [&](const path& file, const path& place) {
     const auto said = said_of_reading(file);
+    if (place.empty()) return said == PermissionEffect::ask || said == PermissionEffect::deny;
     if (!said || said == PermissionEffect::allow || said_of_reading(place) == said) return false;
     is_asked = true;
     if (said == PermissionEffect::ask) return false;
@@ -248,12 +248,6 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules || also_kept);
   seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
   return seen;
-}
-
-auto said_where_it_runs(const ExecShellIntent& command, RealPaths& paths, const auto& say) {
-  const auto around = surroundings_of(paths.workspace());
-  return say(read_line(command.command), around->directory_of(command.workdir, paths.root()),
-             *around);
 }
 
 // What the aliases of git in these lines stand for.
@@ -401,16 +395,10 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {
-  const auto secret = said_where_it_runs(command, paths, secret_shown_unnamed);
+  const auto around = surroundings_of(paths.workspace());
+  const path directory = around->directory_of(command.workdir, paths.root());
+  const auto secret = secret_shown_unnamed(read_line(command.command), directory, *around);
   return secret ? secret->filename().string() : "";
-}
-
-std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths) {
-  return said_where_it_runs(command, paths, said_of_published_secrets);
-}
-
-std::string said_of_committed_by(const ExecShellIntent& command, RealPaths& paths) {
-  return said_where_it_runs(command, paths, said_of_committed_secrets);
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

@@ -283,6 +283,31 @@ TEST_F(JudgeTest, KeepsFilesThatMoveOrStandInScripts) {
   }
 }
 
+// What a line copies and then shows nobody can look at before it runs.
+TEST_F(JudgeTest, AsksWhereALineReadsWhatItHasCopied) {
+  project.write("conf/prod.yml", "WORD\n");
+  project.write("notes/a", "WORD\n");
+  project.write(".gitignore", ".env\n");
+  project.commit();
+  project.write(".env", "WORD\n");
+  rules = {{{"Read", "conf/prod.yml", PermissionEffect::deny},
+            {"Read", ".env", PermissionEffect::deny}}};
+  for (const auto& [line, expected] : std::vector<std::pair<std::string, char>>{
+           {"git clone . sub && cat sub/conf/prod.yml", '?'},
+           {"git clone -q \"$PWD\" sub; grep -r WORD sub", '?'},
+           {"git worktree add ../tree && head ../tree/conf/*", '?'},
+           {"git archive HEAD | tar x -C out; cat out/conf/prod.yml", '?'},
+           {"ln -s conf other && cat other/prod.yml", '?'},
+           {"cp -r . sub && cat sub/conf/prod.yml", 'n'},
+           {"git clone https://a.example/b sub && cat sub/README", 'y'},
+           {"git clone . sub && ls sub && cat notes/a", 'y'},
+           {"cp -r notes other && cat other/a", 'y'},
+           {"mkdir new && cd new && cat ../notes/a", 'y'},
+           {"make && cat build/log", 'y'}}) {
+    EXPECT_EQ(run(line).back(), expected) << line;
+  }
+}
+
 // An agent that gets no page tries another tool next, or a command.
 TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
   using enum PermissionEffect;
@@ -873,7 +898,7 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   for (const TestRepository* it : {&sources, &repository}) {
     Elsewhere workspace(it->path());
     EXPECT_EQ(names_programs("status", it->path(), SecretPlaces(), GitRunner::ours,
-                             SurroundingsElsewhere(workspace)),
+                             *surroundings_of(workspace)),
               it == &repository);
   }
   set("part", "filter.x.process", "touch /tmp/x");
@@ -900,10 +925,9 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   for (const bool has_hook : {false, true}) {
     if (has_hook) sources.write(".git/hooks/post-index-change", "#!/bin/sh");
     Elsewhere workspace(sources.path());
-    const SurroundingsElsewhere there(workspace);
+    const auto there = surroundings_of(workspace);
     for (const GitRunner runner : {GitRunner::ours, GitRunner::others}) {
-      for (const Surroundings* around :
-           {&surroundings_here(), static_cast<const Surroundings*>(&there)}) {
+      for (const Surroundings* around : {&surroundings_here(), there.get()}) {
         EXPECT_EQ(names_programs("status", sources.path(), SecretPlaces(), runner, *around),
                   has_hook && runner == GitRunner::others);
       }

@@ -176,9 +176,4 @@ const Surroundings& surroundings_here() {
   return here;
 }
 
-std::unique_ptr<const Surroundings> surroundings_of(WorkspacePort& workspace) {
-  if (workspace.is_remote()) return std::make_unique<SurroundingsElsewhere>(workspace);
-  return std::make_unique<SurroundingsHere>();
-}
-
 }  // namespace brask

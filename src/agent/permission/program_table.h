@@ -22,7 +22,6 @@ namespace brask {
 //   C  the command that it starts       L  a line for a shell
 //   @  a text, which can name a file as "file:///FILE" and "@FILE"
 //   A  the same for the address of a site
-//   W  the same, or a file that it shows
 //   Q  a file that it shows, in which addresses of sites stand
 //   !  in front: it never passes for one that only reads
 //   +  behind that: it writes files that only an archive or a folder names
@@ -32,7 +31,6 @@ namespace brask {
 //   P  a pattern, so that no word is one      i e o  which files it looks into, which not, and
 //   F  a file with patterns                          which directories not
 //   I  names in any case, so that it may look into all
-//   #  a number; less takes letters behind it, and what follows a "$", for more options
 //   U  the directory where it unpacks      J  what stands for each word that it gives to others
 //   V  an archive, which it writes unless it unpacks that
 //   S  a script for sed in place of the word  y Y a  types of files in the same way, and new ones

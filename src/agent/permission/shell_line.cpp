@@ -6,6 +6,7 @@
 
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
+#include "base/text/escaped.h"
 #include "base/text/joined.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
@@ -248,7 +249,9 @@ class LineReader {
   // `source` is where the words come from that a script for "xargs" or "find" gets.
   void add_inner(std::string_view line, bool gets_more = false, const std::string& source = {}) {
     if (depth_ >= kDeepest) return is_lost();
-    add_inner(LineReader(line, depth_ + 1).read(), gets_more, source);
+    ShellLine read = LineReader(line, depth_ + 1).read();
+    for (ShellCommand& inner : read.commands) inner.runs_for_all = false;
+    add_inner(std::move(read), gets_more, source);
   }
   void add_inner(ShellLine read, bool gets_more = false, const std::string& source = {}) {
     is_odd();
@@ -256,7 +259,6 @@ class LineReader {
       return word.text.find("{}") != word.text.npos;
     };
     for (ShellCommand& inner : read.commands) {
-      inner.runs_for_all = false;
       if ((gets_more || !source.empty()) && std::ranges::any_of(inner.words, is_place)) {
         inner.gets_more = true;
         inner.source = source;
@@ -492,7 +494,12 @@ class LineReader {
     }
     LineReader inner(rest_, depth_ + 1, true);
     inner.has_cases_ = !is_array;
-    add_inner(inner.read());
+    ShellLine read = inner.read();
+    if (!read.commands.empty()) {
+      ++read.commands.front().shells_begun;
+      ++read.commands.back().shells_ended;
+    }
+    add_inner(std::move(read));
     if (!inner.has_ended_) is_lost();
     std::ranges::move(inner.documents_, std::back_inserter(documents_));
     const std::size_t size = rest_.size() - inner.rest_.size() - inner.has_ended_;
@@ -682,6 +689,9 @@ std::string with_lines(const ShellWord& word) {
 
 std::string as_word(const ShellWord& word) {
   const bool is_plain = !word.text.empty() && is_plain_word(word.text, "_-./:,+@%");
+  if (word.is_unknown && !word.is_open && word.lines.empty()) {
+    return '"' + escaped(word.text, "\"\\`") + '"';
+  }
   return is_plain || word.is_open || word.is_unknown ? with_lines(word) : shell_quote(word.text);
 }
 

@@ -135,7 +135,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git cat-file -p old:src/a.key", "src/a.key"},
            {"git show " + blob, "?"},
            {"git cat-file -p " + blob, "?"},
-           {"git archive old", "?"},
+           {"git archive old", "src/a.key"},
 
            {"git log -p -- b", ""},
            {"git log -S 1 -- b", ""},
@@ -144,6 +144,8 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git status --porcelain", ""},
            {"git show --stat HEAD~1 && git show HEAD", ""},
            {"git diff", ""},
+           {"git diff HEAD~9 -- b", ""},  // which fails
+           {"git archive HEAD", ""},
            {"git grep 1", ""},
            {"git show HEAD:b", ""},
            {"git add -A && git commit -m 'a.key' && git push -u origin main", ""},

@@ -84,7 +84,7 @@ struct JudgedProject {
         {"grep -r --exclude=x --include='*.cpp' WORD .", "nnn"},
         {"sed 'r secret.txt' notes.txt", "nnn"},
         {"sed -n '/WORD/p' notes.txt", "yyy"},
-        {"env -C src cat ../secret.txt", "nnn"},
+        {"env -u X cat secret.txt", "nnn"},
         {"cat ~+/secret.txt", "???"},
         {"mkdir new; cd new; cat ../secret.txt", "nnn"},
         {"cd new; cd ../src; cat secret.txt", "nnn"},

@@ -356,18 +356,6 @@ std::optional<GitCall> LineWalk::git_call(ShellCommand command, const path& dire
   return read_git_call(std::move(command), is_coming ? coming->second : directory);
 }
 
-bool LineWalk::may_become_option(const ShellWord& word, const path& directory) const {
-  const std::string& text = word.text;
-  if (!word.may_be_more || text.empty()) return false;
-  if (text[0] == '{') return text.find('-') != text.npos;
-  if (text.starts_with("-{")) return true;
-  if (std::string_view("*?[-").find(text[0]) == std::string_view::npos) return false;
-  const auto meant = files_of(word, directory);
-  return !meant || std::ranges::any_of(*meant, [&](const path& file) {
-    return file != directory / text && file.lexically_relative(directory).native().starts_with('-');
-  });
-}
-
 void LineWalk::enter(const ShellCommand& command) {
   constexpr std::size_t kMostDirectories = 16;
   auto& [directories, left, is_anywhere] = now_;

@@ -80,10 +80,6 @@ class LineWalk {
   // A call to git as it comes from the shell: git itself knows no "~".
   std::optional<GitCall> git_call(ShellCommand command, const path& directory) const;
 
-  // Whether the shell may make options of a word that isn't one as it stands: files can be called
-  // like them.
-  bool may_become_option(const ShellWord& word, const path& directory) const;
-
  private:
   using Texts = std::vector<std::string>;
 

@@ -20,7 +20,7 @@ constexpr ProgramRow kPrograms[] = {
     {"cut", "f", "* b:t c:t d:t f:t"},
     {"diff", "f", "* r!r recursive!r x:e exclude:e X:f exclude-from:f from-file:f to-file:f"},
     {"wc", "t", "* files0-from:f"},
-    {"file", "t", "* f:f files-from:f m:l magic-file:l d!x debug!x C!x compile!x"},
+    {"file", "t", "* f:f files-from:f m:x magic-file:x d!x debug!x C!x compile!x"},
     {"du", "t", "* files0-from:f"},
     {"tree", "t",
      "* o:w output:w R!x fromfile!x fromtabfile!x gitfile:f infofile:f hintro:f houtro:f"},
@@ -40,20 +40,14 @@ constexpr ProgramRow kPrograms[] = {
      "# L!L .!h u!u A:t a b B:t c C:t d:t e:P E:t f:F F g:i H i I j:t l m:t M:t n N o p P q r:t s "
      "S "
      "t:y T:Y U v V w x z 0 regexp:P file:F files!N type-list!N follow!L hidden!h unrestricted!u "
-     "no-ignore!u no-ignore-dot!u no-ignore-exclude!u no-ignore-files!u no-ignore-global!u "
-     "no-ignore-parent!u no-ignore-vcs!u glob:i iglob:I ignore-file:f pre:x hostname-bin:x "
-     "after-context:t before-context:t context:t color:t colors:t column context-separator:t count "
-     "count-matches crlf debug dfa-size-limit:t encoding:t engine:t field-context-separator:t "
-     "field-match-separator:t files-with-matches files-without-match fixed-strings generate:t "
-     "glob-case-insensitive!n heading help hyperlink-format:t ignore-case "
-     "ignore-file-case-insensitive include-zero invert-match json line-buffered block-buffered "
-     "byte-offset case-sensitive line-number line-regexp max-columns:t max-columns-preview "
-     "max-count:t max-depth:t max-filesize:t mmap multiline multiline-dotall no-config no-filename "
-     "no-heading no-hidden no-ignore-messages no-line-number no-messages no-mmap no-require-git "
-     "no-unicode null null-data one-file-system only-matching passthru path-separator:t pcre2 "
-     "pcre2-version pre-glob:t pretty quiet regex-size-limit:t replace:t search-zip smart-case "
-     "sort:t sortr:t stats stop-on-nonmatch text threads:t trace trim type:y type-not:Y type-add:a "
-     "type-clear:x version vimgrep with-filename word-regexp"},
+     "no-ignore!u no-ignore-vcs!u glob:i iglob:I glob-case-insensitive!n ignore-file:f pre:x "
+     "hostname-bin:x type:y type-not:Y type-add:x type-clear:x after-context:t before-context:t "
+     "context:t color:t count count-matches files-with-matches files-without-match fixed-strings "
+     "heading help ignore-case invert-match json case-sensitive column line-number max-columns:t "
+     "max-count:t max-depth:t max-filesize:t multiline multiline-dotall no-config no-filename "
+     "no-heading no-line-number no-messages null only-matching passthru pcre2 pretty replace:t "
+     "smart-case sort:t sortr:t stats text threads:t trim version vimgrep with-filename "
+     "word-regexp line-regexp"},
     {"findstr", "pf", "*"},
     {"get-content select-string", "f", "*"},
     {"sed", "sf",
@@ -154,13 +148,13 @@ constexpr ProgramRow kPrograms[] = {
 
     // They start others.
     {"env", "C",
-     "i 0 v u:t C:K S:L ignore-environment null unset:t chdir:K split-string:L debug "
+     "i 0 v u:t C:x S:L ignore-environment null unset:t chdir:x split-string:L debug "
      "block-signal=t default-signal=t ignore-signal=t list-signal-handling"},
     {"sudo doas", "!C",
-     "A b B E e H i K k l N n P S s V v a:t C:t c:t D:K g:t h:t p:t R:t r:t T:t t:t U:t u:t "
+     "A b B E e H i K k l N n P S s V v a:t C:t c:t D:x g:t h:t p:t R:t r:t T:t t:t U:t u:t "
      "askpass background preserve-env=t edit group:t set-home host:t login remove-timestamp "
      "reset-timestamp list non-interactive preserve-groups prompt:t chroot:t role:t stdin shell "
-     "type:t command-timeout:t other-user:t user:t validate chdir:K close-from:t"},
+     "type:t command-timeout:t other-user:t user:t validate chdir:x close-from:t"},
     {"timeout", "!tC", "f p v k:t s:t foreground preserve-status verbose kill-after:t signal:t"},
     {"nice ionice chrt", "!C", "# t n:t c:t p:t P:t adjustment:t class:t classdata:t ignore"},
     {"time", "!C", "a l p q v f:t o:w append portability quiet verbose format:t output:w"},

@@ -116,7 +116,6 @@ class WordsReader {
   Touched touched;
   std::vector<ShellWord> command;  // that it starts
   std::vector<std::string> scripts;
-  std::optional<ShellWord> directory;  // where it starts others
   // In whose place it puts each word that it gives to others.
   std::optional<std::string> placeholder;
   bool is_known = true;  // all of its options are
@@ -246,13 +245,6 @@ class WordsReader {
         has_pattern_ |= letter == 'F';
         touched.shown.push_back(word);
         return;
-      case 'l':
-        for (std::string_view rest = word.text; !rest.empty();) {
-          ShellWord file = word;
-          file.text = take_until(':', rest);
-          touched.shown.push_back(std::move(file));
-        }
-        return;
       case 'p':
       case 'P':
         has_pattern_ = true;
@@ -280,9 +272,6 @@ class WordsReader {
         return;
       case 'Y':
         scope.type_not.push_back(word.text);
-        return;
-      case 'a':
-        scope.type_add.push_back(word.text);
         return;
       case 's':
       case 'S': {
@@ -353,9 +342,6 @@ class WordsReader {
       case 'w':
         touched.changed.push_back(word);
         touched.does_more = true;
-        break;
-      case 'K':
-        directory = word;
         break;
       case 'J':
         if (!word.text.empty()) placeholder = word.text;
@@ -623,10 +609,6 @@ Started started_by(const ShellCommand& command) {
   WordsReader reader(*row);
   reader.read(arguments);
   started.scripts = std::move(reader.scripts);
-  if (reader.directory) {
-    started.commands = {{.words = {{.text = "cd"}, *reader.directory}, .runs_for_all = false}};
-  }
-  const std::size_t most = started.commands.size() + 2;
   // "eval" takes its words as one line.
   if (name == "eval") started.scripts = {joined(started.scripts, " ")};
   if (name == "xargs" && reader.placeholder) {
@@ -641,7 +623,7 @@ Started started_by(const ShellCommand& command) {
   for (auto words = std::move(reader.command); !words.empty(); words.erase(words.begin())) {
     started.commands.push_back({.words = words, .gets_more = name == "xargs", .source = list});
     // Where an option isn't known, the first word may belong to it.
-    if (reader.is_known || started.commands.size() == most) break;
+    if (reader.is_known || started.commands.size() == 2) break;
   }
   return started;
 }

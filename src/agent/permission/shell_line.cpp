@@ -270,8 +270,21 @@ class LineReader {
     line_.is_lost |= read.is_lost;
   }
 
+  // Behind "[[", where these signs compare texts and join what is compared.
+  bool is_for_test(char c) const {
+    const auto& words = found_.words;
+    const auto first = std::ranges::find_if_not(
+        words, [](const ShellWord& word) { return contains(kBeforeCommands, word.text); });
+    return std::string_view("()|&<>").find(c) != std::string_view::npos && first != words.end() &&
+           first->text == "[[" && first->is_open && (in_word_ ? word_ : words.back()).text != "]]";
+  }
+
   void read_next() {
     const char c = take();
+    if (is_for_test(c)) {
+      is_odd();
+      return add(c);
+    }
     switch (c) {
       case '\r':
         is_odd();
@@ -663,8 +676,10 @@ void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> command
   for (ShellCommand& command : commands) {
     if (depth < kDeepest && (is_read_by_shell || may_run_texts(command))) {
       for (const ShellWord& word : command.words) {
-        const bool is_line = word.text.find_first_of(" \t\n") != std::string::npos;
-        if (is_line) add_meant(all, read_line(word.text).commands, depth + 1);
+        if (word.text.find_first_of(" \t\n") == std::string::npos) continue;
+        // Of "CC=gcc $FLAGS" make takes no more for a line.
+        const std::size_t begin = is_assignment(word.text) ? word.text.find('=') + 1 : 0;
+        add_meant(all, read_line(std::string_view(word.text).substr(begin)).commands, depth + 1);
       }
     }
     all.push_back(std::move(command));

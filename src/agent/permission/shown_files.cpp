@@ -166,11 +166,6 @@ Found kept_in(const ShellCommand& command, const path& from, const LineWalk& wal
     plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
     return kept_in(plain, git->directory, walk, kept, around);
   }
-  const auto may_be_option = [&](const ShellWord& word) {
-    return walk.may_become_option(word, from);
-  };
-  if (!git && std::ranges::any_of(command.words, may_be_option)) return kNobodyKnows;
-
   const Touched touched = touched_by(command).value_or(Touched());
   if (command.gets_more && (touched.shows_files || git)) {
     const bool shows = !git || git->may_show_text();

@@ -214,8 +214,9 @@ TEST_F(JudgeTest, AsksAboutNothingThatOnlyServesAnAllowedCommand) {
   }
   for (const char* line :
        {"npm test | tail -5 notes.txt", "npm test | sort -o x", "npm test | tee x", "npm test | sh",
-        "git log | grep -r x", "git log | rg x .", "npm test; echo $MY_API_KEY", "echo a | tail -1",
-        "npm test | ./tail", "cd src", "cd ~ && npm test", "cd $NONE && npm test"}) {
+        "git log | grep -r x", "git log | rg x .", "npm test; echo $MY_API_KEY",
+        "npm test | jq -n env", "echo a | tail -1", "npm test | ./tail", "cd src",
+        "cd ~ && npm test", "cd $NONE && npm test"}) {
     EXPECT_EQ(judged_by(line, {}), '?') << line;
   }
   EXPECT_EQ(judged_by("npm test | tail", {{"ExecCommand", "tail", PermissionEffect::deny}}), 'n');
@@ -253,7 +254,7 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   for (const char* line :
        {"cd ~ && npm test", "cd src && cd ../..; npm test", "cd -P ~ && npm test",
         "ls && cd \"$HOME\" && npm test", "cd ..; cd src; cd -; npm test", "make -C ~ all",
-        "make --directory=.. all", "make -f ~/Makefile", "make -f$HOME/Makefile", "make .. all"}) {
+        "make --directory=.. all", "make -f ~/Makefile", "make -sf$HOME/Makefile", "make .. all"}) {
     EXPECT_EQ(run_in(line, ""), '?') << line;
   }
   rules = {{{"ExecCommand", "*", PermissionEffect::allow}}};

@@ -101,7 +101,7 @@ class WordsReader {
         words_.push_back(word);
       } else if (word.text.find('=') == word.text.npos) {
         // What follows belongs to another program.
-        if (!only_names_) {
+        if (!has("N")) {
           command.push_back(word);
           command.insert(command.end(), rest_.begin(), rest_.end());
         }
@@ -164,7 +164,7 @@ class WordsReader {
       is_known = touched.only_reads = false;
       if (joined) touched.shown.push_back(*std::move(joined));
     } else if (option->sign == '!' || option->letters == "E") {
-      change(option->letters[0]);
+      changes_ += option->letters[0];
     } else if (option->sign == '=') {
       if (joined) place(option->letters[0], *joined);
     } else {
@@ -184,52 +184,9 @@ class WordsReader {
     }
   }
 
-  void change(char letter) {
-    switch (letter) {
-      case 'r':
-      case 'R':
-        touched.searches = touched.removes_below = true;
-        touched.follows |= letter == 'R';
-        return;
-      case 'L':
-        touched.follows = true;
-        return;
-      case 'h':
-      case 'u':
-        touched.hidden = true;
-        touched.ignored |= letter == 'u';
-        return;
-      case 'N':
-        only_names_ = true;
-        return;
-      case 'n':
-        names_others_ = true;
-        return;
-      case 'E':
-        edits_ = true;
-        break;
-      case 'D':
-        removes_ = touched.removes_below = true;
-        break;
-      case 'k':
-        keeps_ = true;
-        return;
-      case 'T':
-        empties_target_ = true;
-        break;
-      case 'B':
-        fills_ = true;
-        break;
-      case 'O':
-        is_target_itself_ = true;
-        break;
-      case 'Z':
-        fills_none_ = true;
-        break;
-      default:
-        break;
-    }
-    touched.only_reads = false;
+  // Whether such options have come up as stand in the table with one of these letters behind "!".
+  bool has(std::string_view letters) const {
+    return changes_.find_first_of(letters) != changes_.npos;
   }
 
   void place(char letter, const ShellWord& word) {
@@ -250,7 +207,8 @@ class WordsReader {
         has_pattern_ = true;
         return;
       case 'r':
-        return change('r');
+        changes_ += 'r';
+        return;
       case 'i':
         if (is_rg_) return scope.globs.push_back(word.text);
         // For grep the last one counts that fits a file, so this may take back what was left out.
@@ -389,7 +347,15 @@ class WordsReader {
     if (first == "j" && words_.size() > 1 && contains(kOfYq, words_[0].text)) {
       words_.erase(words_.begin());
     }
-    if (only_names_) {
+    touched.only_reads &= changes_.find_first_not_of("rRLhuNnk") == changes_.npos;
+    touched.searches |= has("rR");
+    touched.removes_below |= has("rRD");
+    touched.follows |= has("RL");
+    touched.hidden |= has("hu");
+    touched.ignored |= has("u");
+    names_others_ |= has("n");
+    fills_ |= has("B");
+    if (has("N")) {
       letters = "t";
       touched.searches = touched.shows_files = false;
     }
@@ -416,11 +382,11 @@ class WordsReader {
       // Where nobody knows all options, any word may be a file.
       if (!is_known && touched.shows_files && letter != 'f') touched.shown.push_back(word);
     }
-    if (edits_)
+    if (has("E"))
       touched.changed.insert(touched.changed.end(), touched.shown.begin(), touched.shown.end());
-    if (removes_) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
-    if (keeps_) touched.removed.clear();
-    if (archive_ && !fills_ && !fills_none_) touched.changed.push_back(*archive_);
+    if (has("D")) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
+    if (has("k")) touched.removed.clear();
+    if (archive_ && !fills_ && !has("Z")) touched.changed.push_back(*archive_);
     const auto is_output = [](const ShellWord& it) {
       return it.text == "-" || it.text == "/dev/stdout";
     };
@@ -432,15 +398,15 @@ class WordsReader {
       touched.copied.clear();
     }
     const bool names_file = letters.starts_with('b') && !words_.empty();
-    fills_ &= !fills_none_ && !names_file;
+    fills_ &= !has("Z") && !names_file;
     if (fills_ && !has_target) touched.filled = {unpacks_in_.value_or(ShellWord{.text = "."})};
     if (!target_) return;
-    if (empties_target_) touched.removed.push_back(*target_);
-    touched.removes_below |= empties_target_;
+    if (has("T")) touched.removed.push_back(*target_);
+    touched.removes_below |= has("T");
     touched.changed.push_back(*target_);
     for (const ShellWord& copied : touched.copied) {
       ShellWord inside = *target_;
-      if (!is_target_itself_) {
+      if (!has("O")) {
         inside.text += "/" + last_name(copied.text);
         inside.is_unknown |= copied.is_unknown;
         inside.lines.insert(inside.lines.end(), copied.lines.begin(), copied.lines.end());
@@ -455,9 +421,8 @@ class WordsReader {
   std::span<const ShellWord> rest_;
   std::vector<ShellWord> words_;
   std::optional<ShellWord> target_, unpacks_in_, archive_;
-  bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
-       removes_ = false, keeps_ = false, empties_target_ = false, names_others_ = false,
-       fills_ = false, fills_none_ = false, is_target_itself_ = false;
+  std::string changes_;
+  bool is_behind_options_ = false, has_pattern_ = false, names_others_ = false, fills_ = false;
 };
 
 std::span<const ShellWord> arguments_of(const ShellCommand& command) {
@@ -532,7 +497,7 @@ bool only_serves_others(const ShellCommand& command) {
     return is_plain && (name != "cd" || (words.size() == 2 && !words[1].text.starts_with('-')));
   }
   const auto touched = name.empty() ? std::nullopt : touched_by(command);
-  return command.reads_pipe && touched && touched->only_reads &&
+  return command.reads_pipe && touched && touched->only_reads && !touched->tells_keys &&
          (touched->shows_files || contains(kPassOn, name)) &&
          words_shown(command, *touched).empty();
 }
@@ -658,8 +623,9 @@ bool may_run_texts(const ShellCommand& command) {
 
 std::vector<ShellWord> values_in(const ShellWord& word) {
   std::vector<ShellWord> values;
-  const std::size_t behind_letter = word.text.starts_with('-') ? 2 : 0;
-  for (const std::size_t begin : std::set{std::size_t(0), behind_letter, word.text.find('=') + 1}) {
+  std::set<std::size_t> begins = {0, word.text.find('=') + 1};
+  if (word.text.starts_with('-')) begins.insert({2, word.text.find_first_of("./~$")});
+  for (const std::size_t begin : begins) {
     if (begin < word.text.size()) values.push_back(part_of(word, begin));
   }
   return values;

@@ -345,10 +345,7 @@ class LineReader {
       case '\\':
         if (skip("\n")) return is_odd();
         is_quoted_ = true;
-        if (next() == '$') {
-          take();
-          return add_dollar();
-        }
+        if (skip("$")) return add_dollar();
         return add(rest_.empty() ? c : take());
       case '#':
         if (in_word_) return add(c);
@@ -472,10 +469,7 @@ class LineReader {
     if (c == '$') return read_dollar(true);
     if (c != '\\') return add(c);
     if (skip("\n")) return is_odd();
-    if (next() == '$') {
-      take();
-      return add_dollar();
-    }
+    if (skip("$")) return add_dollar();
     add(next() == '"' || next() == '\\' || next() == '`' ? take() : c);
   }
 

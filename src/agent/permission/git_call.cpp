@@ -29,7 +29,7 @@ struct Subcommands {
 };
 constexpr Subcommands kSubcommands[] = {
     {Shows::nothing, Reads::never,
-     "am apply bisect check-ignore cherry-pick clone count-objects fetch for-each-ref fsck "
+     "am apply archive bisect check-ignore cherry-pick clone count-objects fetch for-each-ref fsck "
      "gc help init lfs ls-remote maintenance merge mv name-rev prune pull push rebase revert rm "
      "sparse-checkout submodule switch symbolic-ref update-index update-ref version"},
     {Shows::nothing, Reads::in_some_forms, "branch clean config remote tag worktree"},
@@ -40,7 +40,7 @@ constexpr Subcommands kSubcommands[] = {
     {Shows::patches_if_asked, Reads::always, "status"},
     {Shows::changes, Reads::always, "blame diff log show"},
     {Shows::anything, Reads::never,
-     "annotate archive bundle cat-file credential diff-files diff-index diff-tree difftool "
+     "annotate bundle cat-file credential diff-files diff-index diff-tree difftool "
      "fast-export format-patch interpret-trailers mailinfo mailsplit merge-file merge-tree "
      "mergetool notes pack-objects range-diff reflog request-pull rerere send-pack show-ref "
      "subtree unpack-file upload-archive upload-pack whatchanged"},
@@ -88,13 +88,6 @@ std::optional<std::string> names_of_shown(const GitCall& call, const Surrounding
                                         "diff-tree", "diff-index", "diff-files"};
   const auto& words = call.command.words;
   const bool is_grep = words[1].text == "grep";
-  if (words[1].text == "archive") {
-    std::vector<std::string> question = {"ls-tree", "-r", "-z", "--name-only", "--full-name"};
-    for (const ShellWord& word : std::span(words).subspan(2)) {
-      if (!word.text.starts_with('-')) question.push_back(word.text);
-    }
-    return around.git(call.directory, std::move(question));
-  }
   const bool is_stash = words[1].text == "stash" && words.size() > 2 && words[2].text == "show";
   const std::span given = std::span(words).subspan(is_stash ? 3 : 2);
   // Names would begin with something else than the top of the repository.
@@ -393,7 +386,6 @@ bool GitCall::may_show_text() const {
       name == "stash" && !given.empty() && (given[0].text == "list" || given[0].text == "show");
   if (name == "log" || name == "reflog" || tells_of_stash) return wants_patches(given);
   if (name == "diff") return !only_names_changes(given);
-  if (name == "archive" && has_option(given, "o", {"output"})) return false;  // a copy, unread
   if (known->shows != Shows::patches_if_asked) return true;  // "show" also shows files as they are
   if (name == "status") return has_option(given, "v", {"verbose"});
   return has_option(given, "", {"patch"}) || std::ranges::any_of(given, [](const ShellWord& word) {

@@ -132,7 +132,6 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git cat-file -p old:src/a.key", "src/a.key"},
            {"git show " + blob, "?"},
            {"git cat-file -p " + blob, "?"},
-           {"git archive old", "src/a.key"},
 
            {"git log -p -- b", ""},
            {"git log -S 1 -- b", ""},

@@ -15,6 +15,7 @@
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
+#include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/process/environment.h"
 #include "base/text/lines.h"
@@ -114,7 +115,7 @@ std::vector<Surroundings::Place> places_of(const std::vector<path>& files, const
   return places;
 }
 
-Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
+Found kept_in_git(const GitCall& git, const LineWalk& walk, const KeptFiles& kept,
                   const Surroundings& around) {
   // The address of a remote may have a login in it.
   const bool tells_settings = git.subcommand() == "remote" || git.subcommand() == "config";
@@ -128,18 +129,28 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   if (git.is_there && kept.hold(git.directory)) return git.directory;
   // Its words and options may name any files, wherever they lie. Of what it doesn't understand in
   // there git tells, too.
+  const auto top = around.top_of_tree(git.directory);
+  const bool has_no_index = std::ranges::find(git.command.words, "--no-index", &ShellWord::text) !=
+                            git.command.words.end();
   std::vector<path> named;
+  if (has_no_index && git.subcommand() == "grep") named = {git.directory};
   for (const ShellWord& word : std::span(git.command.words).subspan(1)) {
-    for (const std::size_t begin : {std::size_t{0}, word.text.find('=') + 1, std::size_t{2}}) {
-      if (begin < word.text.size()) named.push_back(git.directory / word.text.substr(begin));
+    for (const ShellWord& value : values_in(word)) {
+      std::ranges::move(walk.files_of(value, git.directory).value_or(std::vector<path>()),
+                        std::back_inserter(named));
     }
   }
   for (const auto& place : places_of(named, git.directory, kept, around)) {
     if (place.is_file && kept.hold(place.file)) return place.file;
+    // Whatever lies in folders that it doesn't know "diff" shows as it is.
+    const bool knows_files = top && !has_no_index && is_within(place.real, *top);
+    if (!place.is_directory || knows_files) continue;
+    const Found found = ShownSearch({}, git.directory, around).find(place.file, kept);
+    if (found) return found;
   }
+  if (git.is_there && (!top || has_no_index)) return std::nullopt;
   // To find out takes a while.
   if (git.is_there && kept.may_lie_below && !kept.may_lie_below(git.directory)) return std::nullopt;
-  if (gets_more) return kNobodyKnows;
   const auto shown = git.files_shown(around);
   if (!around.are_here()) places_of(shown.files, git.directory, kept, around);
   const auto found = std::ranges::find_if(shown.files, kept.hold);
@@ -147,59 +158,27 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   return shown.is_all ? std::nullopt : kNobodyKnows;
 }
 
-// Whether git takes its words for any files and directories, as "diff" does by itself where one of
-// them lies outside of the working tree.
-bool compares_any_files(const GitCall& git, const LineWalk& walk, const Surroundings& around) {
-  const auto& words = git.command.words;
-  if (std::ranges::find(words, "--no-index", &ShellWord::text) != words.end()) return true;
-  if (git.subcommand() != "diff" || !git.is_there) return false;
-  const auto top = around.top_of_tree(git.directory);
-  return !top || std::ranges::any_of(std::span(words).subspan(2), [&](const ShellWord& word) {
-    const auto leads_out = [&](const path& file) {
-      return file.lexically_normal().lexically_relative(*top).native().starts_with("..");
-    };
-    if (word.text.starts_with('-') || !leads_out(git.directory / word.text)) return false;
-    const auto meant = walk.files_of(word, git.directory);
-    return !meant || std::ranges::any_of(around.look_at(*meant, git.directory),
-                                         [](const auto& place) { return !place.real.empty(); });
-  });
-}
-
-Found kept_in(const ShellCommand& command, const path& directory, const LineWalk& walk,
+Found kept_in(const ShellCommand& command, const path& from, const LineWalk& walk,
               const KeptFiles& kept, const Surroundings& around) {
-  auto git = walk.git_call(command, directory);
+  auto git = walk.git_call(command, from);
   if (git && git->subcommand() == "mv") {  // as without "git"
     ShellCommand plain = command;
     plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
     return kept_in(plain, git->directory, walk, kept, around);
   }
-  const bool compares_files = git && compares_any_files(*git, walk, around);
-  const bool asks_git = git && !compares_files;
-  const path& from = compares_files ? git->directory : directory;
-
-  const auto may_be_option = [&](const ShellWord& word) {
-    return walk.may_become_option(word, directory);
-  };
-  if (!asks_git && std::ranges::any_of(command.words, may_be_option)) return kNobodyKnows;
-
-  ShellCommand plain = command;
-  if (compares_files) {
-    plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
-    if (git->subcommand() == "grep") plain.words.insert(plain.words.begin() + 1, {.text = "-r"});
-  }
-  const Touched touched = touched_by(plain).value_or(Touched());
-  if (command.gets_more && (touched.shows_files || asks_git)) {
-    const bool shows = !asks_git || git->may_show_text();
-    const auto whole = shows ? walk.with_more(command, directory) : std::nullopt;
+  const Touched touched = touched_by(command).value_or(Touched());
+  if (command.gets_more && (touched.shows_files || git)) {
+    const bool shows = !git || git->may_show_text();
+    const auto whole = shows ? walk.with_more(command, from) : std::nullopt;
     if (shows && !whole) return kNobodyKnows;
     Found found;
     for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) {
-      if (const Found shown = kept_in(it, directory, walk, kept, around)) found = shown;
+      if (const Found shown = kept_in(it, from, walk, kept, around)) found = shown;
       if (found && !found->empty()) break;
     }
     if (whole) return found;
   }
-  Found found = asks_git ? kept_in_git(*git, command.gets_more, kept, around) : std::nullopt;
+  Found found = git ? kept_in_git(*git, walk, kept, around) : std::nullopt;
   if (found && !found->empty()) return found;
   ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied, goal] : words_shown(command, touched)) {

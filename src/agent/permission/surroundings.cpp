@@ -60,7 +60,7 @@ thread_local int BoundedGlob::left = 0;
 class SurroundingsHere : public Surroundings {
  public:
   bool are_here() const override { return true; }
-  Environment environment() const override { return own_environment(); }
+  Environment environment() const override { return without_keys(own_environment()); }
 
   std::vector<Place> look_at(const std::vector<path>& files, const path&) const override {
     std::vector<Place> places;

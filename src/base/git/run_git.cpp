@@ -9,6 +9,7 @@
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
+#include "base/git/brought_programs.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
@@ -27,14 +28,21 @@ namespace fs = std::filesystem;
 namespace {
 
 // What people set for their own eyes would change what we read, or hide files from us.
-constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
-                                      "color.diff=false",     "color.status=false",
-                                      "color.branch=false",   "status.showUntrackedFiles=normal",
-                                      "diff.noprefix=false",  "diff.mnemonicPrefix=false",
-                                      "diff.relative=false"};
+constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false", "color.diff=false",
+                                      "color.status=false", "color.branch=false",
+                                      "status.showUntrackedFiles=normal", "diff.noprefix=false",
+                                      "diff.mnemonicPrefix=false", "diff.relative=false",
+                                      // Else it has programs show what can't be committed.
+                                      "commit.verbose=false"};
+
+// Whether the user asks for it himself.
+bool is_his(const GitOptions& options) {
+  return options.changes &&
+         (options.runs == ItsPrograms::all || options.runs == ItsPrograms::all_but_hooks);
+}
 
 bool brings_files(const GitOptions& options) {
-  return options.changes && (options.fills_tree || options.runs == ItsPrograms::all);
+  return is_his(options) || (options.changes && options.fills_tree);
 }
 
 Environment environment_of(const GitOptions& options) {
@@ -63,6 +71,7 @@ struct Place {
   fs::path directory;
   std::optional<GitDirectories> repository;
   bool is_named = false;  // whoever does that has judged it
+  bool is_for_push = false;
 
   Place(const std::string& named, const std::vector<std::string>& arguments) {
     constexpr std::string_view kNamed = "--git-dir=";
@@ -73,6 +82,7 @@ struct Place {
     std::span<const std::string> rest = arguments;
     while (rest.size() > 2 && rest[0] == "-c") rest = rest.subspan(2);
     is_named = !rest.empty() && rest[0].starts_with(kNamed);
+    is_for_push = !rest.empty() && rest[0] == "push";
     const bool needs_none =
         !rest.empty() &&
         (rest[0] == "init" || (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
@@ -105,8 +115,7 @@ void keep_in_cage(Command& command, const GitOptions& options, const Place& plac
     if (place.is_named) written.push_back(place.directory);
   }
   // What a stranger's program reads may stand in what git answers.
-  const bool is_strangers = place.repository && is_strange(*place.repository);
-  if (is_strangers) leave_to_strangers(written);
+  const bool is_strangers = place.repository && is_strange(*place.repository, ItsPrograms::filters);
   written.insert(written.end(), {fs::path(options.index_file).parent_path(), options.objects});
   const std::vector<fs::path> keys =
       is_strangers ? keys_of_user().places() : std::vector<fs::path>();
@@ -156,20 +165,22 @@ exit 128)sh";
 Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
   const auto& git = place.repository;
-  const bool may_lack_files =
-      git && readable_file(git->shared / "config", 1 << 20).value_or("").find("promisor") !=
-                 std::string::npos;
-  // The user asks for it himself.
-  const bool is_his = options.changes && options.runs == ItsPrograms::all;
-  const bool may_fetch = options.fetches && may_lack_files;
+  const bool may_lack_files = git && is_partial(*git);
   std::optional<fs::path> strange;
   if (git && !place.is_named) {
     if (is_of_another_tree(*git)) return refusal_of(git->top);
-    if (is_his || may_fetch || !place.has_cage()) strange = strange_part(git->top);
+    if (is_his(options) || !place.has_cage()) {
+      const ItsPrograms runs = is_his(options) ? options.runs : ItsPrograms::filters;
+      strange = strange_part(git->top, runs, place.is_for_push);
+    }
     if (strange && options.changes) return refusal_of(*strange);
-    if (is_his) begin_work(*git);
   }
-  const bool is_free = is_his || (may_fetch && !strange) || (options.changes && !git);
+  // Since the yes somebody may have unpacked other settings there.
+  const bool may_fetch = options.fetches && may_lack_files && has_yes(*git) &&
+                         std::ranges::none_of(parts_of(git->top), [](const GitDirectories& it) {
+                           return programs_brought_by(it, ItsPrograms::filters).any;
+                         });
+  const bool is_free = is_his(options) || may_fetch || (options.changes && !git);
   const bool is_caged = !is_free && place.has_cage();
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
@@ -283,6 +294,11 @@ void run_in(const std::shared_ptr<const Cage>& cage, Command& command) {
   // Git LFS writes down what it compares.
   add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
   command.cage = cage;
+}
+
+bool is_partial(const GitDirectories& git) {
+  return readable_file(git.shared / "config", 1 << 20).value_or("").find("promisor") !=
+         std::string::npos;
 }
 
 std::string git_complaint(const Output& output) {

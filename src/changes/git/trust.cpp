@@ -34,9 +34,12 @@ Json trust_report(const PanelGit& git) {
   const Output top = git.run({"rev-parse", "--show-toplevel"});
   const std::string detail = top.status.success() ? "" : git_complaint(top);
   std::optional<std::string> refused;
-  // Looks work at a stranger's as well, but not all that the user may ask for.
-  attempt("git", "Nobody knows whose " + directory + " is",
-          [&] { refused = strange_part(directory); });
+  // Looks work all the same, but not all that the user may ask for.
+  attempt("git", "Nobody knows what " + directory + " brings along", [&] {
+    refused = strange_part(directory, ItsPrograms::all, true);
+    const auto git = nearest_repository(directory);
+    if (!refused && git && is_partial(*git) && !has_yes(*git)) refused = git->top;
+  });
   const bool is_another_users = is_ownership_refusal(detail);
   if (is_another_users) refused = classify_command_failure(directory, detail).about;
   if (refused) {

@@ -75,7 +75,7 @@ void keep_apart(const std::string& worktree, const std::string& from) {
   attempt("changes",
           "The working tree " + worktree + " has its stash and its settings in common with others",
           [&] {  // not every file system has links
-            if (!strange_part(from)) set_apart(canonical_text(worktree));
+            if (may_set_apart(repository_around(from).shared)) set_apart(canonical_text(worktree));
           });
 }
 
@@ -87,17 +87,19 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const bool was_there = !is_missing(path);
   const bool has_branch = branch && branch_exists(root, *branch);
   const TreeInTheMaking record(path);
-  const bool is_strange = strange_part(root).has_value();
-  const std::string hooks = is_strange ? "/dev/null" : PanelGit(root).own_hooks();
-  if (is_strange) fs::create_directories(path);  // a cage opens only to what is there
+  // Whoever hasn't been asked about the project's programs gets a tree without them.
+  const ItsPrograms runs = !strange_part(root) ? ItsPrograms::all
+                           : !strange_part(root, ItsPrograms::all_but_hooks)
+                               ? ItsPrograms::all_but_hooks
+                               : ItsPrograms::filters;
+  const std::string hooks = runs == ItsPrograms::all ? PanelGit(root).own_hooks() : "/dev/null";
+  if (runs == ItsPrograms::filters) fs::create_directories(path);  // a cage opens to what is there
   Output added;
   try {  // hooks and filters may take long
     added = project_git(root,
                         {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path,
                          has_branch ? *branch : commit},
-                        {.changes = true,
-                         .runs = is_strange ? ItsPrograms::filters : ItsPrograms::all,
-                         .writes = {path}});
+                        {.changes = true, .runs = runs, .writes = {path}});
   } catch (const Cancelled&) {
     const CancelShield shield;
     // Git ends behind our back, and may still write for a moment.

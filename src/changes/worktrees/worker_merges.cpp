@@ -319,7 +319,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                               "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
       {.changes = true,
        .fills_tree = true,
-       .runs = PanelGit(project).programs(),
+       .runs = ItsPrograms::all,
        .to_its_end = true,
        .locked = alone});
   if (output.status.success()) {

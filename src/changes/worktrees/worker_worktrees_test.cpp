@@ -329,13 +329,20 @@ TEST(WorkerMerges, KeepNoTreeForWhatWasBuiltFromItsFiles) {
   }
 }
 
-TEST(WorkerMerges, NeedNobodysTrustInACopy) {
-  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
-  MergedProject it;
-  it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git");
-  ASSERT_TRUE(strange_part(it.work.path()));
-  EXPECT_EQ(it.merge(it.work_on("a", "mine\n")).kind, MergeOutcome::Kind::merged);
-  EXPECT_TRUE(strange_part(it.work.path()));
+// Who isn't asked yet gets trees and commits without its hooks; to merge is for the user.
+TEST(WorkerMerges, NeedTrustOnlyInWhatBringsPrograms) {
+  for (const bool has_hook : {false, true}) {
+    MergedProject it;
+    if (has_hook) it.add_hook("post-merge", "touch ran");
+    it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git");
+    const auto noted = it.work_on("a", "mine\n");
+    EXPECT_EQ(it.merge(noted).kind,
+              has_hook ? MergeOutcome::Kind::blocked : MergeOutcome::Kind::merged);
+    EXPECT_FALSE(fs::exists(it.work / "ran"));
+    if (!has_hook) continue;
+    trust(it.work.path());
+    EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+  }
 }
 
 TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
@@ -497,6 +504,7 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   const TestRepository part;
   part.write("file", "1\n");
   part.commit();
+  part.git({"config", "core.askPass", "x"});
   run({.program = "cp", .arguments = {"-a", part.path(), it.work / "build/part"}});
   const std::string add = "git -c protocol.file.allow=always submodule -q add -f ";
   EXPECT_THAT(refused((add + part.path().native() + " build/part").c_str()),

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "base/files/entries_in.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
 #include "base/text/ascii.h"
@@ -53,6 +54,23 @@ constexpr std::string_view kHarmless =
 
 bool is_harmless(const std::string& setting) {
   return kHarmless.find(" " + setting + " ") != kHarmless.npos;
+}
+
+// Whether a link leads out of a repository, by its real path. Git writes behind links, such as the
+// name of a branch into a log, and that may be any file of the user's.
+bool leads_out(const fs::path& repository, const fs::path& folder) {
+  return std::ranges::any_of(entries_in(folder), [&](const fs::path& it) {
+    std::error_code is_gone;
+    const fs::file_type type = fs::symlink_status(it, is_gone).type();
+    if (type == fs::file_type::symlink) {
+      const fs::path target = folder / fs::read_symlink(it, is_gone);
+      return !is_within(fs::weakly_canonical(target, is_gone), repository);
+    }
+    // Below that all files are named by what they hold, or belong to a submodule.
+    static const std::set<fs::path> kMany = {"annex", "lfs", "modules", "objects"};
+    const bool is_read = kMany.contains(folder.filename()) && folder.parent_path() == repository;
+    return type == fs::file_type::directory && !is_read && leads_out(repository, it);
+  });
 }
 
 // Each of them may name a server by its address.
@@ -138,6 +156,9 @@ BroughtPrograms programs_brought_by(const GitDirectories& git, ItsPrograms runs)
     }
   }
   reader.read(git.own / "config.worktree");
+  std::error_code is_gone;
+  const fs::path repository = fs::weakly_canonical(git.shared, is_gone);
+  reader.found.any |= runs != ItsPrograms::filters && leads_out(repository, repository);
   return std::move(reader.found);
 }
 

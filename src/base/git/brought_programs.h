@@ -17,7 +17,7 @@ struct BroughtPrograms {
 };
 
 // What git would start that runs these of them. Settings that aren't known to be harmless count as
-// well, and what can't be read.
+// well, what can't be read, and links by which git would write elsewhere.
 BroughtPrograms programs_brought_by(const GitDirectories& git, ItsPrograms runs);
 
 }  // namespace brask

@@ -92,7 +92,7 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
         "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
         "echo '[Core \"\"] # [user]' > more; echo '[core]GITPROXY=\\' >> more; echo ./x >> more; "
         "git config includeIf.onbranch:later.path ../more",
-        "rm -r .git; cp -r ../repository/.git docs",
+        "ln -sf ../../../later .git/logs/HEAD", "rm -r .git; cp -r ../repository/.git docs",
         "git clone -q ../repository part; git add part; git -C part config core.editor ./x"}) {
     const std::string place = std::to_string(++number);
     sh("git clone -q . ../" + place + "; cd ../" + place + "; " + brought);

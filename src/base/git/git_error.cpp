@@ -54,7 +54,7 @@ bool is_missing_repository_message(std::string_view message) {
 GitError classify_command_failure(const std::string& directory, const std::string& message) {
   constexpr std::string_view kNamed = "dubious ownership in repository at '";
   if (!is_ownership_refusal(message)) return {GitError::command_failed, message};
-  if (const auto strange = strange_part(directory, ItsPrograms::all, true)) {
+  if (const auto strange = strange_part(directory)) {
     return {GitError::repository_untrusted, strange->native()};
   }
   // Git itself refuses what another user has, such as a server in a folder.

@@ -71,7 +71,6 @@ struct Place {
   fs::path directory;
   std::optional<GitDirectories> repository;
   bool is_named = false;  // whoever does that has judged it
-  bool is_for_push = false;
 
   Place(const std::string& named, const std::vector<std::string>& arguments) {
     constexpr std::string_view kNamed = "--git-dir=";
@@ -82,7 +81,6 @@ struct Place {
     std::span<const std::string> rest = arguments;
     while (rest.size() > 2 && rest[0] == "-c") rest = rest.subspan(2);
     is_named = !rest.empty() && rest[0].starts_with(kNamed);
-    is_for_push = !rest.empty() && rest[0] == "push";
     const bool needs_none =
         !rest.empty() &&
         (rest[0] == "init" || (rest[0] == "config" && rest.size() > 1 && rest[1] == "--global"));
@@ -170,15 +168,17 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   if (git && !place.is_named) {
     if (is_of_another_tree(*git)) return refusal_of(git->top);
     if (is_his(options) || !place.has_cage()) {
-      const ItsPrograms runs = is_his(options) ? options.runs : ItsPrograms::filters;
-      strange = strange_part(git->top, runs, place.is_for_push);
+      const ItsPrograms runs = is_his(options)   ? options.runs
+                               : options.changes ? ItsPrograms::all_but_hooks
+                                                 : ItsPrograms::filters;
+      strange = strange_part(git->top, runs);
     }
     if (strange && options.changes) return refusal_of(*strange);
   }
   // Since the yes somebody may have unpacked other settings there.
   const bool may_fetch = options.fetches && may_lack_files && has_yes(*git) &&
                          std::ranges::none_of(parts_of(git->top), [](const GitDirectories& it) {
-                           return programs_brought_by(it, ItsPrograms::filters).any;
+                           return brings_programs(it, ItsPrograms::filters);
                          });
   const bool is_free = is_his(options) || may_fetch || (options.changes && !git);
   const bool is_caged = !is_free && place.has_cage();
@@ -188,10 +188,11 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   // would write the user's index, but for one that can't.
   const bool may_refresh = is_caged && !options.changes;
   all.insert(all.end(), {"-c", std::string("diff.autoRefreshIndex=") + (may_refresh ? "1" : "0")});
-  if (options.runs != ItsPrograms::all) {
-    for (const auto& [name, value] : kOnlyLooking) {
-      all.insert(all.end(), {"-c", name + "=" + value});
-    }
+  for (const auto& [name, value] : kOnlyLooking) {
+    const bool is_hooks = name == "core.hooksPath";  // all other programs are the user's own there
+    if (options.runs == ItsPrograms::all) break;
+    if (options.runs == ItsPrograms::all_but_hooks && !is_hooks) continue;
+    all.insert(all.end(), {"-c", name + "=" + value});
   }
   if (options.changes) {
     // What refers to an object never gets to the disk before that does: git takes an empty one for
@@ -212,6 +213,10 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   // Where no cage holds them, a stranger's programs don't run.
   if (git && (options.runs == ItsPrograms::none || (strange && !place.has_cage()))) {
     add_settings(environment, without_programs(git->top));
+  }
+  // Git LFS would take the one that the repository names.
+  if (options.runs != ItsPrograms::all && git && !has_yes(*git)) {
+    environment.try_emplace("GIT_SSH_COMMAND", "ssh");
   }
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);

@@ -7,12 +7,12 @@
 #include <system_error>
 #include <utility>
 
-#include "base/async/guarded.h"
 #include "base/crypto/hash.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
 #include "base/git/brought_programs.h"
 #include "base/git/git_index.h"
 #include "base/log/attempt.h"
@@ -35,40 +35,43 @@ KeysOfUser& known_keys() {
 
 // Another one at the same place has another, but not one that is renamed. On a disk that doesn't
 // know when it was made it has one by its place.
-std::string identity_of(const fs::path& place) {
+std::string name_of(const fs::path& place) {
   const Facts found = look_at(place);
   const bool has_birth = (found.stx_mask & STATX_BTIME) != 0;
-  return std::to_string(found.stx_ino) + ' ' + std::to_string(found.stx_btime.tv_sec) + ' ' +
-         (has_birth ? std::to_string(found.stx_btime.tv_nsec) : place.native());
+  return sha256_hex('\n' + std::to_string(found.stx_ino) + ' ' +
+                    std::to_string(found.stx_btime.tv_sec) + ' ' +
+                    (has_birth ? std::to_string(found.stx_btime.tv_nsec) : place.native()));
 }
 
-std::string name_of(const GitDirectories& git) {
+std::string real_place(const GitDirectories& git) {
   std::error_code is_missing;
-  return sha256_hex('\n' + identity_of(fs::weakly_canonical(git.shared, is_missing)));
+  return fs::weakly_canonical(git.shared, is_missing);
 }
-
-// What could be noted nowhere else.
-auto& known = *new Guarded<std::set<std::string>>;
 
 void note_yes(const GitDirectories& git) {
   if (has_yes(git)) return;
-  const std::string name = name_of(git);
-  const bool is_written =
-      !notes().empty() &&
-      attempt("git", "Somebody may be asked again whether he trusts " + git.top.native(),
-              [&] { create_file(notes() / name, "", kOwnerOnly); });
-  if (!is_written) known.lock()->insert(name);
+  if (notes().empty()) {
+    static const TemporaryDirectory ours;
+    notes() = ours.path();
+  }
+  create_file(notes() / name_of(real_place(git)), "", kOwnerOnly);
 }
 
 }  // namespace
 
 bool has_yes(const GitDirectories& git) {
-  const std::string name = name_of(git);
-  return known.lock()->contains(name) || (!notes().empty() && fs::exists(notes() / name));
+  // Submodules lie in the repository to which they belong, or with one of its linked trees.
+  std::string place = real_place(git);
+  for (std::size_t end = place.size(); end != place.npos;
+       end = std::min(place.rfind("/modules/"), place.rfind("/worktrees/"))) {
+    place.resize(end);
+    if (!notes().empty() && fs::exists(notes() / name_of(place))) return true;
+  }
+  return false;
 }
 
 bool is_strange(const GitDirectories& git, ItsPrograms runs) {
-  return is_of_another_tree(git) || (!has_yes(git) && programs_brought_by(git, runs).any);
+  return is_of_another_tree(git) || (!has_yes(git) && brings_programs(git, runs));
 }
 
 std::vector<GitDirectories> parts_of(const fs::path& directory) {
@@ -92,25 +95,16 @@ std::vector<GitDirectories> parts_of(const fs::path& directory) {
   return parts;
 }
 
-std::optional<fs::path> strange_part(const fs::path& directory, ItsPrograms runs, bool pushes) {
-  const auto is_one = [&](const GitDirectories& it) { return is_strange(it, runs); };
-  const auto git = nearest_repository(directory);
-  if (!git) return std::nullopt;
-  if (is_one(*git)) return git->top;
+std::optional<fs::path> strange_part(const fs::path& directory, ItsPrograms runs) {
   for (const GitDirectories& part : parts_of(directory)) {
-    if (is_one(part)) return part.top;
-    if (!pushes) continue;
-    for (const fs::path& it : programs_brought_by(part, runs).servers) {
-      const auto server = nearest_repository(it);
-      if (server && is_one(*server)) return server->top;
-    }
+    if (is_strange(part, runs)) return part.top;
   }
   return std::nullopt;
 }
 
 bool trust(const fs::path& directory) {
   std::optional<fs::path> part = directory;
-  for (; part; part = strange_part(directory, ItsPrograms::all, true)) {
+  for (; part; part = strange_part(directory)) {
     const auto git = nearest_repository(*part);
     if (!git || is_of_another_tree(*git)) return false;
     note_yes(*git);

@@ -22,10 +22,9 @@ bool has_yes(const GitDirectories& git);
 // The repository around a directory, and its submodules, since git starts another git in each.
 // Throws Failure when git can't tell which these are.
 std::vector<GitDirectories> parts_of(const std::filesystem::path& directory);
-// The top of one that is strange. Who pushes to a folder starts the hooks there as well.
+// The top of one that is strange.
 std::optional<std::filesystem::path> strange_part(const std::filesystem::path& directory,
-                                                  ItsPrograms runs = ItsPrograms::all,
-                                                  bool pushes = false);
+                                                  ItsPrograms runs = ItsPrograms::all);
 
 // Notes his yes to the repository around a directory, and to all that strange_part() finds there.
 // Gives false where ".git" leads to the repository of another working tree: he would be asked about

@@ -86,7 +86,7 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
        {"cp $(which true) .git/hooks/pre-commit", "git config core.hooksPath hooks",
         "git config filter.lfs.clean 'git-lfs clean -- %f; ./x'", "git config core.sshCommand ./x",
         "git config core.fsmonitor ./x", "git config remote.origin.uploadpack ./x",
-        "git config remote.origin.url 'ext::./x'", "git config remote.origin.pushurl 'x://y'",
+        "git clone -q --bare . x; cp $(which true) x/hooks/update; git config remote.x.pushurl x",
         "git config credential.helper '!./x'", "git config submodule.x.update '!./x'",
         "git config new.program ./x", "mkdir .git/remotes; echo URL: ../x > .git/remotes/origin",
         "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",

@@ -355,11 +355,12 @@ TEST_F(GitCommandsTest, OpenNoStrangersFolderForASubmodule) {
                                         {"git_pull", all}}) {
     EXPECT_EQ(failure(command, params), "git_repository_untrusted: " + place.native()) << command;
   }
+  EXPECT_FALSE(std::filesystem::exists(trace));
   const auto kept = repository_ / ".git/modules/part";
   std::filesystem::remove_all(kept);
   std::filesystem::rename(place / ".git", kept);
-  EXPECT_EQ(failure("git_checkout_branch", whole), "git_repository_untrusted: " + kept.native());
-  EXPECT_FALSE(std::filesystem::exists(trace));
+  // What lies in the repository itself has its yes, as its hooks have.
+  EXPECT_EQ(call("git_checkout_branch", whole)["success"], true);
 }
 
 TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
@@ -1000,10 +1001,12 @@ TEST_F(GitCommandsTest, PushToAFolder) {
   repository_.commit();
   std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
   ::chmod((server + "/hooks/post-receive").c_str(), 0700);
-  const Json main = {{"remote", "origin"}, {"branch", "main"}};
-  EXPECT_EQ(failure("git_push", main), "git_repository_untrusted: " + server);
+  const std::string clone = files_ / "clone";
+  repository_.git({"clone", "-q", server, clone});
+  const Json from_clone = {{"path", clone}, {"remote", "origin"}, {"branch", "main"}};
+  EXPECT_EQ(failure("git_push", from_clone), "git_repository_untrusted: " + clone);
   EXPECT_FALSE(std::filesystem::exists(ran));
-  EXPECT_EQ(call("git_trust_repository")["state"], "trusted");
+  const Json main = {{"remote", "origin"}, {"branch", "main"}};
   for (const char* command : {"git_push", "git_pull", "git_push"}) {
     EXPECT_EQ(call(command, main)["success"], true) << command;
     repository_.commit();

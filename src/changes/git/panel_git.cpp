@@ -33,8 +33,12 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   if (options.changes) options.locked = locked_;
   options.time = options.changes ? std::max<Duration>(limit.time, kLongestChange) : limit.time;
   options.fills_tree = options.changes;
-  if (options.changes) options.runs = ItsPrograms::all;  // as in his shell
   try {
+    if (options.changes) {
+      // As in his shell. To stage files starts no hook that people have, so he is asked later.
+      const bool is_early = arguments[0] == "add" && strange_part(directory_);
+      options.runs = is_early ? ItsPrograms::all_but_hooks : ItsPrograms::all;
+    }
     // Git prints most paths from the top of the working tree.
     const auto tree = options.paths.empty() ? std::nullopt : tree_around();
     return run_git(tree ? tree->top.native() : directory_, std::move(arguments), options);

@@ -42,6 +42,17 @@ GitDirectories repository_around(const std::string& path) {
   return *found;
 }
 
+ItsPrograms programs_unasked(const std::string& project) {
+  return !strange_part(project)                               ? ItsPrograms::all
+         : !strange_part(project, ItsPrograms::all_but_hooks) ? ItsPrograms::all_but_hooks
+                                                              : ItsPrograms::filters;
+}
+
+std::string reason_unasked(const std::string& project, std::string reason) {
+  const auto strange = strange_part(project, ItsPrograms::all_but_hooks);
+  return strange ? "git_repository_untrusted: " + strange->native() : std::move(reason);
+}
+
 std::string project_root(const std::string& path) {
   if (is_missing(path)) throw worktree_failure("invalid_path", "Path does not exist: " + path);
   const Output top = project_git(path, {"rev-parse", "--show-toplevel"});
@@ -87,11 +98,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const bool was_there = !is_missing(path);
   const bool has_branch = branch && branch_exists(root, *branch);
   const TreeInTheMaking record(path);
-  // Whoever hasn't been asked about the project's programs gets a tree without them.
-  const ItsPrograms runs = !strange_part(root) ? ItsPrograms::all
-                           : !strange_part(root, ItsPrograms::all_but_hooks)
-                               ? ItsPrograms::all_but_hooks
-                               : ItsPrograms::filters;
+  const ItsPrograms runs = programs_unasked(root);
   const std::string hooks = runs == ItsPrograms::all ? PanelGit(root).own_hooks() : "/dev/null";
   if (runs == ItsPrograms::filters) fs::create_directories(path);  // a cage opens to what is there
   Output added;
@@ -111,9 +118,9 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     throw;
   }
   const CancelShield shield;
-  const auto reason = [](const Output& output) {
+  const auto reason = [&](const Output& output) {
     const std::string complaint = git_complaint(output);
-    return complaint.empty() ? output.status.describe() : complaint;
+    return reason_unasked(root, complaint.empty() ? output.status.describe() : complaint);
   };
   if (!added.status.success() && (was_there || is_missing(path + "/.git"))) {
     std::error_code is_in_use;

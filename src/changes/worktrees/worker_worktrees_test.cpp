@@ -329,19 +329,35 @@ TEST(WorkerMerges, KeepNoTreeForWhatWasBuiltFromItsFiles) {
   }
 }
 
-// Who isn't asked yet gets trees and commits without its hooks; to merge is for the user.
-TEST(WorkerMerges, NeedTrustOnlyInWhatBringsPrograms) {
-  for (const bool has_hook : {false, true}) {
+// Work may go on overnight, with nobody there to say that he trusts the project's programs.
+TEST(WorkerMerges, WaitForNoYes) {
+  const std::string hooks = "git config core.hooksPath $PWD/.git/hooks; ";
+  for (const auto& [brought, needs_yes] : std::vector<std::pair<std::string, bool>>{
+           {hooks, false},
+           {hooks + "git config core.sshCommand 'ssh -i key'", false},
+           {hooks + "git config merge.x.driver ./x", false},
+           // It writes where no cage lets it.
+           {"echo '* filter=x' > .git/info/attributes; git config filter.x.required true; "
+            "git config filter.x.clean cat; git config filter.x.smudge 'touch ../smudged && cat'",
+            true}}) {
+    if (needs_yes && !Cage::exists()) continue;
     MergedProject it;
-    if (has_hook) it.add_hook("post-merge", "touch ran");
-    it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git");
     const auto noted = it.work_on("a", "mine\n");
-    EXPECT_EQ(it.merge(noted).kind,
-              has_hook ? MergeOutcome::Kind::blocked : MergeOutcome::Kind::merged);
-    EXPECT_FALSE(fs::exists(it.work / "ran"));
-    if (!has_hook) continue;
+    const auto seen = it.worktrees.review(noted);
+    for (const char* hook : {"commit-msg", "pre-merge-commit", "post-merge"}) {
+      it.add_hook(hook, "touch ran");
+    }
+    it.work.write("b", "2\n");
+    it.work.git({"-c", "core.hooksPath=/dev/null", "commit", "-qam", "Mine"});
+    it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git; " + brought);
+    const auto outcome = it.merge(noted, seen);
+    EXPECT_EQ(outcome.message, needs_yes ? "git_repository_untrusted: " + it.work.path().native()
+                                         : "Merged branch " + *noted.branch)
+        << brought;
+    EXPECT_FALSE(fs::exists(it.work / "ran")) << brought;
+    EXPECT_TRUE(fs::exists(it.work / "a")) << brought;
     trust(it.work.path());
-    EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+    if (needs_yes) EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::merged);
   }
 }
 

@@ -12,8 +12,8 @@
 #include "base/crypto/random.h"
 #include "base/files/entries_in.h"
 #include "base/files/replace_file.h"
+#include "base/git/git_index.h"
 #include "base/git/git_setting.h"
-#include "base/git/trusted.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 
@@ -28,13 +28,15 @@ constexpr const char* kIdentityFile = "directory";
 constexpr const char* kNoMark = "-";
 constexpr std::string_view kMarkLetters = "0123456789abcdef";  // an archive may bring any
 
-// Whether the directories are clones of one repository, made on this machine: in what was unpacked
-// anybody may have written that.
+// Whether the directories are clones of one repository, made where they lie: what was unpacked has
+// mostly older files, and anybody may have written its settings.
 bool have_same_origin(const fs::path& one, const fs::path& other) {
   const auto origin = [](const fs::path& directory) {
     const fs::path git = directory / ".git";
-    // A new one, without an index, may have been unpacked as well.
-    return fs::exists(git / "index") && !is_strange({directory, git, git})
+    const Facts index = look_at(git / "index");
+    return std::ranges::is_sorted(std::array{moment_of(look_at(git).stx_btime),
+                                             moment_of(index.stx_mtime),
+                                             moment_of(index.stx_ctime)})
                ? git_setting(git / "config", "remote \"origin\"", "url")
                : std::nullopt;
   };

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <optional>
 #include <set>
 #include <string_view>
@@ -9,6 +10,7 @@
 #include "base/async/descriptor.h"
 #include "base/failure.h"
 #include "base/files/entries_in.h"
+#include "base/files/is_within.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -268,8 +270,12 @@ void hide_links(const Places& at) {
     // Somebody may want to commit such a folder after all.
     rules += "/" + name + "\n!/" + name + "/\n";
   }
-  const fs::path others = *project / users_ignore_file(at.shared / "config");
-  rules += readable_file(others, kLargest).value_or("");
+  const fs::path others = fs::weakly_canonical(*project / users_ignore_file(at.shared / "config"));
+  // Anybody may have written that setting, and may get to see this file.
+  const auto holds = [&](const fs::path& key) { return is_within(others, key); };
+  if (std::ranges::none_of(keys_of_user().places(), holds)) {
+    rules += readable_file(others, kLargest).value_or("");
+  }
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
   if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
   const std::string settings = read_file(at.settings, kLargest).value_or("");
@@ -280,11 +286,14 @@ void hide_links(const Places& at) {
 
 }  // namespace
 
+bool may_set_apart(const fs::path& shared) {
+  return !is_strange({shared, shared, shared}, ItsPrograms::filters);
+}
+
 void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
   const Places at = places_of(*git);
-  begin_work(*git);
   const fs::path common = at.own / "commondir";
   const bool is_new = !git->is_apart();
   if (is_new && read_file(common) != kCommon)
@@ -333,8 +342,7 @@ namespace {
 void in_apart_tree(const fs::path& inside, const auto& act) {
   attempt("git", "Can't look after the working tree around " + inside.string(), [&] {
     const auto git = git_around(inside);
-    // Anybody may have packed what looks like one of ours.
-    if (git && git->is_apart() && has_begun_work(*git)) act(places_of(*git), git->top);
+    if (git && git->is_apart() && may_set_apart(git->shared)) act(places_of(*git), git->top);
   });
 }
 

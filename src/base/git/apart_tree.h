@@ -9,6 +9,10 @@
 
 namespace brask {
 
+// Whether a repository, by what all its trees share, has no programs that could change what we
+// write there before we do, or the user trusts them.
+bool may_set_apart(const std::filesystem::path& shared);
+
 // Sets a linked working tree apart, by its top, whatever runs git there from now on; all else, such
 // as branches, stays shared. Its settings begin as those of the repository. One that is apart
 // already is looked after. Throws std::system_error and Failure; the tree is as it was then.

@@ -23,7 +23,6 @@
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
-#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -259,7 +258,7 @@ void bring_back_texts(const fs::path& inside) {
   std::error_code error;
   const fs::path place = fs::canonical(inside, error);
   const auto git = error ? std::nullopt : git_directories(place);
-  if (!git || is_strange(*git)) return;
+  if (!git) return;
   std::vector<fs::path> trees = linked_trees(git->shared);
   if (const auto first = first_tree(git->shared)) trees.push_back(*first);
   for (const fs::path& top : trees) {
@@ -277,7 +276,7 @@ void remove_crash_remains(const fs::path& inside, Duration age) try {
   std::error_code error;
   const fs::path place = fs::canonical(inside, error);
   const auto git = error ? std::nullopt : git_directories(place);
-  if (!git || is_strange(*git)) return;
+  if (!git) return;
   const fs::path shared = fs::canonical(git->shared);
   remove_empty_files(own_place(shared, "refs/brask"));
   for (const fs::path& tree : entries_in(own_place(shared, "worktrees"))) {

@@ -55,21 +55,18 @@ std::string take_value(std::string_view& text) {
 
 }  // namespace
 
-std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
-                                      std::string_view name) {
+std::vector<GitSetting> settings_in(const std::filesystem::path& file) {
   std::string text;
   const std::string all = readable_file(file, kLargestSettings).value_or("");
   for (std::size_t at = 0; at < all.size(); ++at) {
     if (all.compare(at, 2, "\r\n") != 0) text += all[at];
   }
-  const std::string_view exact = section.substr(std::min(section.find('"'), section.size()));
-  std::vector<std::string> found;
-  bool is_there = false;
+  std::vector<GitSetting> found;
+  std::string_view section;
   std::string_view rest = without_byte_order_mark(text);
   while (!(rest = trim_start(rest)).empty()) {
     if (rest.starts_with('[')) {
-      const std::string_view head = take_section(rest);
-      is_there = equal_ignoring_case(head, section) && head.find(exact) != head.npos;
+      section = take_section(rest);
       continue;
     }
     const std::size_t end = std::min(rest.find_first_of("=\n#;"), rest.size());
@@ -78,7 +75,23 @@ std::vector<std::string> git_settings(const std::filesystem::path& file, std::st
     const bool has_value = rest.starts_with('=');
     if (has_value) rest.remove_prefix(1);
     std::string value = take_value(rest);
-    if (is_there && has_value && equal_ignoring_case(key, name)) found.push_back(std::move(value));
+    if (key.empty()) continue;  // a comment
+    found.push_back({std::string(section), std::string(key),
+                     has_value ? std::optional(std::move(value)) : std::nullopt});
+  }
+  return found;
+}
+
+std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
+                                      std::string_view name) {
+  const std::string_view exact = section.substr(std::min(section.find('"'), section.size()));
+  std::vector<std::string> found;
+  for (GitSetting& it : settings_in(file)) {
+    const bool is_there =
+        equal_ignoring_case(it.section, section) && it.section.find(exact) != std::string::npos;
+    if (is_there && it.value && equal_ignoring_case(it.name, name)) {
+      found.push_back(*std::move(it.value));
+    }
   }
   return found;
 }

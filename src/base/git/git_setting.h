@@ -13,6 +13,13 @@ namespace brask {
 // Larger ones aren't read.
 inline constexpr std::size_t kLargestSettings = 1 << 20;
 
+struct GitSetting {
+  std::string section, name;         // as they are written: "remote \"origin\"", "url"
+  std::optional<std::string> value;  // a name alone is a yes
+};
+// All of a file, as they stand there. Nothing when there is no such file.
+std::vector<GitSetting> settings_in(const std::filesystem::path& file);
+
 // All that a file of settings says of a member of a section, such as "url" of "remote \"origin\"".
 // Nothing when there is no such file.
 std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,

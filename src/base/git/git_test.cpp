@@ -320,6 +320,7 @@ TEST(GitError, IsAboutTheRepositoryThatGitRefuses) {
   const TestRepository mine;
   mine.write("a", "1\n");
   mine.commit();
+  mine.git({"config", "core.askPass", "x"});
   const std::string top = mine.path();
   for (const std::string name : {"x", "x'\n'", "x\ndubious ownership of '", " \"\t"}) {
     const fs::path strange = mine.path().parent_path() / (name + top + "' ");

@@ -11,7 +11,6 @@
 #include "base/files/own_place.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
-#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 
 namespace brask {
@@ -62,7 +61,7 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
   };
   for (const MovedFolder& folder : moved) {
     const auto found = git_directories(folder.now);
-    if (!found || is_strange(*found)) continue;
+    if (!found) continue;
     for (const fs::path& repository :
          found->is_first() ? repositories_in(found->shared) : std::vector{found->shared}) {
       attempt("git", "Can't mend the working trees of " + repository.string(), [&] {

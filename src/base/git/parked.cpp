@@ -8,6 +8,7 @@
 #include "base/async/wait.h"
 #include "base/failure.h"
 #include "base/files/change_time.h"
+#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
@@ -142,7 +143,7 @@ void find_newest_parked(const fs::path& shared) {
     known = trim(run_git(shared, {"rev-parse", "--verify", "--quiet", "refs/stash"}).text);
   }
   if (!last || known == *last) return;
-  write_reference(shared / "refs/stash", newest);
+  write_reference(own_place(shared, "refs/stash"), newest);
 }
 
 Parked parked_now(const Parked& entries) {

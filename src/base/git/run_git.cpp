@@ -9,6 +9,7 @@
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/files/wait_for_disks.h"
+#include "base/git/brought_programs.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/trusted.h"
@@ -27,14 +28,21 @@ namespace fs = std::filesystem;
 namespace {
 
 // What people set for their own eyes would change what we read, or hide files from us.
-constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
-                                      "color.diff=false",     "color.status=false",
-                                      "color.branch=false",   "status.showUntrackedFiles=normal",
-                                      "diff.noprefix=false",  "diff.mnemonicPrefix=false",
-                                      "diff.relative=false"};
+constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false", "color.diff=false",
+                                      "color.status=false", "color.branch=false",
+                                      "status.showUntrackedFiles=normal", "diff.noprefix=false",
+                                      "diff.mnemonicPrefix=false", "diff.relative=false",
+                                      // Else it has programs show what can't be committed.
+                                      "commit.verbose=false"};
+
+// Whether the user asks for it himself.
+bool is_his(const GitOptions& options) {
+  return options.changes &&
+         (options.runs == ItsPrograms::all || options.runs == ItsPrograms::all_but_hooks);
+}
 
 bool brings_files(const GitOptions& options) {
-  return options.changes && (options.fills_tree || options.runs == ItsPrograms::all);
+  return is_his(options) || (options.changes && options.fills_tree);
 }
 
 Environment environment_of(const GitOptions& options) {
@@ -105,8 +113,7 @@ void keep_in_cage(Command& command, const GitOptions& options, const Place& plac
     if (place.is_named) written.push_back(place.directory);
   }
   // What a stranger's program reads may stand in what git answers.
-  const bool is_strangers = place.repository && is_strange(*place.repository);
-  if (is_strangers) leave_to_strangers(written);
+  const bool is_strangers = place.repository && is_strange(*place.repository, ItsPrograms::filters);
   written.insert(written.end(), {fs::path(options.index_file).parent_path(), options.objects});
   const std::vector<fs::path> keys =
       is_strangers ? keys_of_user().places() : std::vector<fs::path>();
@@ -156,20 +163,24 @@ exit 128)sh";
 Command command_at(const Place& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
   const auto& git = place.repository;
-  const bool may_lack_files =
-      git && readable_file(git->shared / "config", 1 << 20).value_or("").find("promisor") !=
-                 std::string::npos;
-  // The user asks for it himself.
-  const bool is_his = options.changes && options.runs == ItsPrograms::all;
-  const bool may_fetch = options.fetches && may_lack_files;
+  const bool may_lack_files = git && is_partial(*git);
   std::optional<fs::path> strange;
   if (git && !place.is_named) {
     if (is_of_another_tree(*git)) return refusal_of(git->top);
-    if (is_his || may_fetch || !place.has_cage()) strange = strange_part(git->top);
+    if (is_his(options) || !place.has_cage()) {
+      const ItsPrograms runs = is_his(options)   ? options.runs
+                               : options.changes ? ItsPrograms::all_but_hooks
+                                                 : ItsPrograms::filters;
+      strange = strange_part(git->top, runs);
+    }
     if (strange && options.changes) return refusal_of(*strange);
-    if (is_his) begin_work(*git);
   }
-  const bool is_free = is_his || (may_fetch && !strange) || (options.changes && !git);
+  // Since the yes somebody may have unpacked other settings there.
+  const bool may_fetch = options.fetches && may_lack_files && has_yes(*git) &&
+                         std::ranges::none_of(parts_of(git->top), [](const GitDirectories& it) {
+                           return brings_programs(it, ItsPrograms::filters);
+                         });
+  const bool is_free = is_his(options) || may_fetch || (options.changes && !git);
   const bool is_caged = !is_free && place.has_cage();
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
@@ -177,10 +188,11 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   // would write the user's index, but for one that can't.
   const bool may_refresh = is_caged && !options.changes;
   all.insert(all.end(), {"-c", std::string("diff.autoRefreshIndex=") + (may_refresh ? "1" : "0")});
-  if (options.runs != ItsPrograms::all) {
-    for (const auto& [name, value] : kOnlyLooking) {
-      all.insert(all.end(), {"-c", name + "=" + value});
-    }
+  for (const auto& [name, value] : kOnlyLooking) {
+    const bool is_hooks = name == "core.hooksPath";  // all other programs are the user's own there
+    if (options.runs == ItsPrograms::all) break;
+    if (options.runs == ItsPrograms::all_but_hooks && !is_hooks) continue;
+    all.insert(all.end(), {"-c", name + "=" + value});
   }
   if (options.changes) {
     // What refers to an object never gets to the disk before that does: git takes an empty one for
@@ -201,6 +213,10 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   // Where no cage holds them, a stranger's programs don't run.
   if (git && (options.runs == ItsPrograms::none || (strange && !place.has_cage()))) {
     add_settings(environment, without_programs(git->top));
+  }
+  // Git LFS would take the one that the repository names.
+  if (options.runs != ItsPrograms::all && git && !has_yes(*git)) {
+    environment.try_emplace("GIT_SSH_COMMAND", "ssh");
   }
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
@@ -283,6 +299,11 @@ void run_in(const std::shared_ptr<const Cage>& cage, Command& command) {
   // Git LFS writes down what it compares.
   add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
   command.cage = cage;
+}
+
+bool is_partial(const GitDirectories& git) {
+  return readable_file(git.shared / "config", 1 << 20).value_or("").find("promisor") !=
+         std::string::npos;
 }
 
 std::string git_complaint(const Output& output) {

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/git/linked_tree.h"
 #include "base/process/command.h"
 #include "base/process/run.h"
 #include "base/process/run_to_its_end.h"
@@ -19,7 +20,8 @@ namespace brask {
 enum class ItsPrograms {
   filters,  // without which it can't tell what a file is in git
   all,      // hooks, file monitors and the like as well: for a command that the user has asked for
-  none,     // files come and go as git stores them: for where the filters fail
+  all_but_hooks,  // the same where he hasn't said yes to those
+  none,           // files come and go as git stores them: for where the filters fail
 };
 
 struct GitOptions {
@@ -37,7 +39,8 @@ struct GitOptions {
   // What git then keeps locked as long as it runs.
   LockedFiles locked = {};
   // Whether git fetches what a partial clone lacks, for somebody who has asked to see just that.
-  // All others who look do without: the repository says how to fetch, and so may start any program.
+  // It does so as the user, so he has to have said yes, and never where the settings of the
+  // repository name programs. All others who look do without.
   bool fetches = false;
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
@@ -92,6 +95,9 @@ inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
                                          {"gpg.ssh.program", "false"},
                                          // A stranger's may lie at the place of one.
                                          {"submodule.recurse", "false"}};
+
+// Whether it may lack files that git fetches when somebody needs them.
+bool is_partial(const GitDirectories& git);
 
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut

@@ -1,7 +1,6 @@
-// In which repositories the user works himself. Their settings name programs that git starts, and
-// anybody may have written them, since a repository can be unpacked like all else. So git runs in a
-// cage (run_git.cpp) unless he asks for it, and he is asked once before he does that in a strange
-// one.
+// Whose programs git may run outside of a cage. It runs in one (run_git.cpp) unless the user
+// himself asks for something. Where that would start what the repository brings along, he is asked
+// once.
 #pragma once
 
 #include <filesystem>
@@ -10,31 +9,26 @@
 #include <vector>
 
 #include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
 #include "base/process/environment.h"
 
 namespace brask {
 
-// Whether git has neither committed nor checked out anything there on this disk, as in what was
-// unpacked or copied, or a stranger may have written there since; and the user hasn't said yes to
-// that. Never fails.
-bool is_strange(const GitDirectories& git);
+// Whether git would start programs that the repository brings along (brought_programs.h), and the
+// user hasn't said yes to it.
+bool is_strange(const GitDirectories& git, ItsPrograms runs = ItsPrograms::all);
+// His yes is for all trees of a repository, and for what it brings along later.
+bool has_yes(const GitDirectories& git);
 // The repository around a directory, and its submodules, since git starts another git in each.
 // Throws Failure when git can't tell which these are.
 std::vector<GitDirectories> parts_of(const std::filesystem::path& directory);
 // The top of one that is strange.
-std::optional<std::filesystem::path> strange_part(const std::filesystem::path& directory);
+std::optional<std::filesystem::path> strange_part(const std::filesystem::path& directory,
+                                                  ItsPrograms runs = ItsPrograms::all);
 
-// For before a stranger's programs may write in there, though in a cage: they could make it look as
-// if the user had worked there, and anything in it like a repository of his.
-void leave_to_strangers(const std::vector<std::filesystem::path>& places);
-
-// The user does, or we have made it. Never fails.
-void begin_work(const GitDirectories& git);
-// Whether that was so once, whatever has come there since.
-bool has_begun_work(const GitDirectories& git);
-// The same for all of the repository around a directory, at the user's yes. Gives false where
-// ".git" leads to the repository of another working tree: he would be asked about one, and mean the
-// other.
+// Notes his yes to the repository around a directory, and to all that strange_part() finds there.
+// Gives false where ".git" leads to the repository of another working tree: he would be asked about
+// one, and mean the other.
 bool trust(const std::filesystem::path& directory);
 
 // Who knows the user's keys, which strangers don't get to see.

@@ -55,88 +55,94 @@ struct TrustTest : testing::Test {
   }
 };
 
-TEST_F(TrustTest, IsAskedOfNobodyWhoHasWorkedThere) {
+TEST_F(TrustTest, IsAskedOfNobodyWhereNothingWouldRun) {
   for (const auto& [made, place] : std::vector<std::pair<std::string, std::string>>{
            {"true", "repository/b"},
            {"git worktree add -q ../tree", "tree"},
            {"git clone -q . ../clone; git -C ../clone gc -q", "clone"},
+           {"cp -a ../clone ../copy", "copy"},
            {"git clone -q --filter=blob:none --no-checkout file://$PWD ../partial", "partial"},
            {"git clone -q --bare . ../bare; git -C ../bare worktree add -q ../beside", "beside"},
            {"git clone -q --separate-git-dir ../parts . ../apart", "apart"},
-           {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub", "super/sub"},
-           {"mv ../super ../renamed", "renamed"},
-           {"mkdir ../old; cd ../old; echo 1 > a; sleep 0.1; git init -q; git add a; git commit "
-            "-qm x; echo 2 > a",
-            "old"}}) {
+           {"git clone -q . ../super; git -C ../super submodule --quiet add $PWD sub; git -C "
+            "../super commit -qm x",
+            "super"},
+           {"git clone -q --recurse-submodules ../super ../down", "down"},
+           {"git clone -q . ../set; cd ../set; git config user.email a@b; git config pull.rebase "
+            "true; git config core.fsmonitor true; git config branch.main.remote ../bare; git "
+            "config filter.lfs.clean 'git-lfs clean -- %f'; git config "
+            "lfs.https://a.b/c.git/info/lfs.access basic; echo '[user] name = A' > ../names; git "
+            "config include.path ../../names; touch .git/hooks/README",
+            "set"}}) {
     sh(made);
     EXPECT_FALSE(is_asked_about(place)) << made;
     EXPECT_TRUE(status(place).status.success()) << made;
-    const fs::path own = nearest_repository(outside / place)->own;
-    run_git(own, {"--git-dir=" + own.native(), "update-ref", "refs/x", "HEAD"}, {.changes = true});
-    EXPECT_FALSE(is_asked_about(place)) << made;
   }
 }
 
-// Whoever packs a repository doesn't know the moment at which it gets to its place.
-TEST_F(TrustTest, IsAskedOnceForWhatWasUnpacked) {
-  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
-  sh("git clone -q . ../mine; cd ../mine; git submodule --quiet add $OLDPWD part; git commit -qm "
-     "x; "
-     "cp -a . ../copy; cp -a ../repository inner");
-  // Into a repository of the user's own, where git keeps trees and submodules.
-  sh("cd ../mine; git worktree add -q ../tree; cp -a .git/worktrees/tree .git/worktrees/x; cp -a "
-     "../tree x; echo gitdir: ../.git/worktrees/x > x/.git; echo ../../../x/.git > "
-     ".git/worktrees/x/gitdir");
-  sh("sleep 1; cp -r ../mine ../resent; cp -r ../mine ../unlogged; rm -r ../unlogged/.git/logs");
-  // Over the settings and hooks of some of his own.
-  sh("git clone -q . ../over; git clone -q . ../linked; cp -a .git/config ../settings; sleep 0.1; "
-     "cp -a ../settings ../over/.git/config; cp -a ../settings ../linked/hook; "
-     "ln -s ../../hook ../linked/.git/hooks/pre-commit; git clone -q . ../named; cd ../named; git "
-     "config core.hooksPath tools; mkdir tools; cp -a ../settings tools/pre-commit; git clone -q . "
-     "../included; cd ../included; git config include.path ../more; cp -a ../settings more");
-  // Git writes what a clone brings, but for a ".git".
-  sh("git init -q ../up; cp -r .git ../up/docs; cd ../up; git add -Af; git commit -qm x; git clone "
-     "-q . ../down; mkdir -p ../down/docs/refs ../down/docs/objects");
-  for (const char* place :
-       {"copy", "resent", "unlogged", "mine/inner", "mine/x", "over", "linked", "down/docs"}) {
-    EXPECT_TRUE(is_asked_about(place)) << place;
-    const Output told = run_git(outside / place, {"add", "-A"}, kAsUser);
-    EXPECT_TRUE(is_ownership_refusal(told.errors)) << place << told.errors;
-    EXPECT_FALSE(fs::exists(trace)) << place;
+TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
+  int number = 0;
+  for (const std::string brought :
+       {"cp $(which true) .git/hooks/pre-commit", "git config core.hooksPath hooks",
+        "git config filter.lfs.clean 'git-lfs clean -- %f; ./x'", "git config core.sshCommand ./x",
+        "git config core.fsmonitor ./x", "git config remote.origin.uploadpack ./x",
+        "git clone -q --bare . x; cp $(which true) x/hooks/update; git config remote.x.pushurl x",
+        "git config credential.helper '!./x'", "git config submodule.x.update '!./x'",
+        "git config new.program ./x", "mkdir .git/remotes; echo URL: ../x > .git/remotes/origin",
+        "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
+        "echo '[Core \"\"] # [user]' > more; echo '[core]GITPROXY=\\' >> more; echo ./x >> more; "
+        "git config includeIf.onbranch:later.path ../more",
+        "ln -sf ../../../later .git/logs/HEAD", "rm -r .git; cp -r ../repository/.git docs",
+        "git clone -q ../repository part; git add part; git -C part config core.editor ./x"}) {
+    const std::string place = std::to_string(++number);
+    sh("git clone -q . ../" + place + "; cd ../" + place + "; " + brought);
+    const std::string inside = place + (fs::exists(outside / place / "docs") ? "/docs" : "");
+    ASSERT_TRUE(is_asked_about(inside)) << brought;
+    const Output told = run_git(outside / inside, {"add", "-A"}, kAsUser);
+    EXPECT_TRUE(is_ownership_refusal(told.errors)) << brought << told.errors;
+    EXPECT_TRUE(trust(outside / inside));
+    sh("mv ../" + place + " ../moved" + place);
+    EXPECT_FALSE(is_asked_about("moved" + inside)) << brought;
   }
-  EXPECT_TRUE(status("copy").status.success());
-  EXPECT_TRUE(trust(outside / "copy"));
-  EXPECT_FALSE(is_asked_about("copy/part"));
-  EXPECT_FALSE(is_asked_about("copy"));
-  EXPECT_TRUE(run_git(outside / "copy", {"add", "-A"}, kAsUser).status.success());
-  EXPECT_TRUE(is_asked_about("mine/inner"));
+  sh("cp -a ../moved1 ../sent");
+  EXPECT_TRUE(is_asked_about("sent"));
 }
 
 // In a cage a stranger's programs still write to his repository.
 TEST_F(TrustTest, IsNotForThemToGive) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
-  sh("git config filter.x.clean 'cat; [ -e done ] || { touch done; rm -r .git/hooks; cp "
-     ".git/config c; cat c > .git/config; git init -q inner; export "
-     "GIT_COMMITTER_NAME=a GIT_COMMITTER_EMAIL=a GIT_AUTHOR_NAME=a GIT_AUTHOR_EMAIL=a; git -C "
-     "inner "
-     "commit -q --allow-empty -m x; git update-ref HEAD $(git commit-tree -m x HEAD^{tree}); }'; "
-     "cp "
-     "-a . ../copy; touch ../copy/a");
+  sh("git config filter.x.clean 'cat; cp $(which true) .git/hooks/pre-commit; echo > .git/config'; "
+     "cp -a . ../copy; touch ../copy/a");
   const GitOptions ours{.changes = true, .fills_tree = true};
   EXPECT_TRUE(run_git(outside / "copy", {"add", "a"}, ours).status.success());
-  EXPECT_EQ(run_git(outside / "copy/inner", {"log", "--format=%s"}).text, "x\n");
-  for (const char* place : {"copy", "copy/inner"}) EXPECT_TRUE(is_asked_about(place)) << place;
-  EXPECT_TRUE(trust(outside / "copy/inner"));
-  EXPECT_FALSE(is_asked_about("copy/inner"));
+  EXPECT_EQ(read_file(outside / "copy/.git/config"), "\n");
   EXPECT_TRUE(is_asked_about("copy"));
-
-  // His yes is for all trees of a repository.
-  const fs::path tree = outside / "tree";
-  fs::create_directory(tree);
-  run_git(outside / "copy", {"worktree", "add", "-q", tree}, {.changes = true, .writes = {tree}});
+  // A yes is for all trees of a repository.
+  sh("git -C ../copy worktree add -q ../tree");
+  EXPECT_TRUE(is_asked_about("tree"));
   EXPECT_TRUE(trust(outside / "copy"));
-  run_git(tree, {"update-ref", "refs/x", "HEAD"}, {.changes = true});
-  EXPECT_FALSE(is_asked_about("copy"));
+  EXPECT_FALSE(is_asked_about("tree"));
+}
+
+// Git fetches as the user, and by what the settings say.
+TEST_F(TrustTest, HasNothingFetchedForALookThatTheUserDoesNotKnow) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  work.write("a", "new\n");
+  work.commit();
+  sh("git config uploadpack.allowFilter true");
+  for (const bool is_overwritten : {false, true}) {
+    const fs::path partial = outside / (is_overwritten ? "overwritten" : "partial");
+    sh("git clone -q --filter=blob:none file://$PWD " + partial.native());
+    const auto look = [&] { return run_git(partial, {"show", "HEAD~:a"}, {.fetches = true}); };
+    EXPECT_THAT(look().errors, testing::HasSubstr("from promisor remote"));
+    trust(partial);
+    const std::string program = "touch " + (outside / "fetched").native() + "; git-upload-pack";
+    if (is_overwritten) {
+      sh("git -C " + partial.native() + " config remote.origin.uploadpack '" + program + "'");
+    }
+    EXPECT_EQ(look().text, is_overwritten ? "" : "1\n");
+  }
+  EXPECT_FALSE(fs::exists(outside / "fetched"));
 }
 
 // A ".git" may name any place. The user is asked about what he sees, and would mean the other.

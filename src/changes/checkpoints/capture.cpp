@@ -67,7 +67,7 @@ const char* fault_of(const fs::path& workspace, const std::optional<GitDirectori
   std::error_code error;
   if (!git || !fs::exists(git->own / "HEAD", error)) return kNoTree;
   if (is_of_another_tree(*git)) return kNoTree;
-  if (!Cage::exists() && is_strange(*git)) return kRefused;
+  if (!Cage::exists() && is_strange(*git, ItsPrograms::all_but_hooks)) return kRefused;
   if (!find_tool("git")) return "git_not_started";
   if (git->top != git->own) return git->top == workspace ? nullptr : kPart;
   return git_setting(git->own / "config", "core", "bare") == "true" ? "bare_repository" : kNoTree;

@@ -20,7 +20,6 @@
 #include "base/files/replace_file.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
-#include "base/git/trusted.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -167,7 +166,6 @@ fs::path own_repository(const fs::path& directory, const std::string& format) {
     const auto alone = lock_directory(directory);
     if (!is_whole(repository)) make_repository(repository, format);
   }
-  begin_work({repository, repository, repository});
   keep_reserve(repository);
   return repository;
 }

@@ -309,7 +309,6 @@ GitAction push(const PanelGit& git, const Json& params) {
   append(arguments, target);
   return {
       .arguments = std::move(arguments),
-      .runs = ItsPrograms::all,
       .data = {{"branch", branch},
                {"force", force},
                {"remote", remote},
@@ -620,9 +619,7 @@ GitAction remove_worktree(const PanelGit& git, const Json& params) {
     arguments.emplace_back("--force");
   }
   append(arguments, {"--", place});
-  return {.arguments = std::move(arguments),
-          .runs = ItsPrograms::all,
-          .data = {{"force", force}, {"worktree_path", path}}};
+  return {.arguments = std::move(arguments), .data = {{"force", force}, {"worktree_path", path}}};
 }
 
 constexpr GitTimeLimit kPushLimit = {

@@ -15,7 +15,6 @@ namespace brask {
 struct GitAction {
   std::vector<std::string> arguments;
   std::vector<std::string> paths = {};
-  ItsPrograms runs = ItsPrograms::filters;  // all for what no cage lets through, such as a push
   // A run before it, for the branch that is checked out. Files can be saved during this one; none
   // are while the action itself runs.
   std::vector<std::string> fetch = {};

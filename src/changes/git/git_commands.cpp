@@ -203,8 +203,7 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       const bool fetches = !action.fetch.empty();
       if (fetches) {
         const std::string before = git.current_branch();
-        git.text(command.failure, std::move(action.fetch),
-                 {.changes = true, .runs = ItsPrograms::all}, command.limit);
+        git.text(command.failure, std::move(action.fetch), {.changes = true}, command.limit);
         git.keep_others_out(true);
         if (git.current_branch() != before) {
           throw Failure(command.failure +
@@ -220,9 +219,8 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       const auto writing = command.writes == GitWrites::files
                                ? routing.note_writing({git.directory()})
                                : std::shared_ptr<void>();
-      Output output = git.run(
-          std::move(action.arguments),
-          {.changes = true, .runs = action.runs, .paths = std::move(action.paths)}, command.limit);
+      Output output = git.run(std::move(action.arguments),
+                              {.changes = true, .paths = std::move(action.paths)}, command.limit);
       if (!output.status.success() && action.finish) {
         output = action.finish(git, std::move(output));
       }

@@ -295,32 +295,37 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
 
 // Nobody is asked before a stranger has something to run.
 TEST_F(GitCommandsTest, WorkInACopyWithoutAQuestion) {
-  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
   repository_.write("a", "1\n");
   repository_.commit();
   new_remote();
-  const auto copy = files_ / "copy";
-  run({.program = "cp", .arguments = {"-a", repository_.path(), copy}});
-  repository_.write(copy / "b", "2\n");
-  const auto in_copy = [&](const char* command, Json params = JsonObject()) {
-    params.set("path", copy.native());
-    const Json answer = call(command, params);
-    return answer["success"] == true ? "done" : failure(command, params);
-  };
-  const std::string asked = "git_repository_untrusted: " + copy.native();
-  EXPECT_EQ(in_copy("git_add_files", {{"all", true}}), "done");
-  EXPECT_EQ(in_copy("git_commit", {{"message", "In a copy"}}), "done");
-  EXPECT_EQ(in_copy("git_create_branch", {{"branchName", "new"}, {"startPoint", "HEAD~"}}), "done");
-  EXPECT_EQ(in_copy("git_push", {{"remote", "origin"}, {"branch", "main"}}), asked);
-  repository_.write(copy / ".git/hooks/pre-commit", "#!/bin/sh\ntouch ran\n");
-  std::filesystem::permissions(copy / ".git/hooks/pre-commit", std::filesystem::perms::owner_all);
-  EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), asked);
-  EXPECT_FALSE(std::filesystem::exists(copy / "ran"));
-  // Git itself has nothing against it, so no setting of git's would help.
-  EXPECT_EQ(call("git_get_repository_trust", {{"path", copy.native()}})["manualCommand"], Json());
-  EXPECT_EQ(call("git_trust_repository", {{"path", copy.native()}})["state"], "trusted");
-  EXPECT_EQ(in_copy("git_checkout_branch", {{"branchName", "main"}}), "done");
-  EXPECT_EQ(in_copy("git_push", {{"remote", "origin"}, {"branch", "main"}}), "done");
+  for (const bool has_hook : {false, true}) {
+    const auto copy = files_ / (has_hook ? "hooked" : "copy"), hook = copy / ".git/hooks/pre-push";
+    run({.program = "cp", .arguments = {"-a", repository_.path(), copy}});
+    repository_.write(copy / (has_hook ? "c" : "b"), "2\n");
+    if (has_hook) {
+      repository_.write(hook, "#!/bin/sh\ntouch ran\n");
+      std::filesystem::permissions(hook, std::filesystem::perms::owner_all);
+    }
+    const auto in_copy = [&](const char* command, Json params = JsonObject()) {
+      params.set("path", copy.native());
+      const Json answer = call(command, params);
+      return answer["success"] == true ? "done" : failure(command, params);
+    };
+    const Json main = {{"remote", "origin"}, {"branch", "main"}};
+    if (has_hook) {
+      EXPECT_EQ(in_copy("git_push", main), "git_repository_untrusted: " + copy.native());
+      // Git itself has nothing against it, so no setting of git's would help.
+      const Json report = call("git_get_repository_trust", {{"path", copy.native()}});
+      EXPECT_EQ(report["state"], "trust_required");
+      EXPECT_EQ(report["manualCommand"], Json());
+      EXPECT_EQ(call("git_trust_repository", {{"path", copy.native()}})["state"], "trusted");
+    }
+    EXPECT_EQ(in_copy("git_pull", main), "done");
+    EXPECT_EQ(in_copy("git_add_files", {{"all", true}}), "done");
+    EXPECT_EQ(in_copy("git_commit", {{"message", "In a copy"}}), "done");
+    EXPECT_EQ(in_copy("git_push", main), "done");
+    EXPECT_EQ(std::filesystem::exists(copy / "ran"), has_hook);
+  }
 }
 
 // Git looks into what lies there, and runs what its settings name.
@@ -350,11 +355,12 @@ TEST_F(GitCommandsTest, OpenNoStrangersFolderForASubmodule) {
                                         {"git_pull", all}}) {
     EXPECT_EQ(failure(command, params), "git_repository_untrusted: " + place.native()) << command;
   }
+  EXPECT_FALSE(std::filesystem::exists(trace));
   const auto kept = repository_ / ".git/modules/part";
   std::filesystem::remove_all(kept);
   std::filesystem::rename(place / ".git", kept);
-  EXPECT_EQ(failure("git_checkout_branch", whole), "git_repository_untrusted: " + kept.native());
-  EXPECT_FALSE(std::filesystem::exists(trace));
+  // What lies in the repository itself has its yes, as its hooks have.
+  EXPECT_EQ(call("git_checkout_branch", whole)["success"], true);
 }
 
 TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
@@ -463,6 +469,7 @@ TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
 }
 
 TEST_F(GitCommandsTest, DISABLED_ChecksOutMain) {
+  trust(OtherProcess::argument());
   call("git_checkout_branch", {{"branch", "main"}, {"path", OtherProcess::argument().string()}});
 }
 
@@ -997,6 +1004,11 @@ TEST_F(GitCommandsTest, PushToAFolder) {
   repository_.commit();
   std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
   ::chmod((server + "/hooks/post-receive").c_str(), 0700);
+  const std::string clone = files_ / "clone";
+  repository_.git({"clone", "-q", server, clone});
+  const Json from_clone = {{"path", clone}, {"remote", "origin"}, {"branch", "main"}};
+  EXPECT_EQ(failure("git_push", from_clone), "git_repository_untrusted: " + clone);
+  EXPECT_FALSE(std::filesystem::exists(ran));
   const Json main = {{"remote", "origin"}, {"branch", "main"}};
   for (const char* command : {"git_push", "git_pull", "git_push"}) {
     EXPECT_EQ(call(command, main)["success"], true) << command;

@@ -43,8 +43,7 @@ GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, boo
                                         "add"};
   if (new_branch) arguments.insert(arguments.end(), {"-b", branch, "--", place});
   if (!new_branch) arguments.insert(arguments.end(), {"--", place, branch});
-  git.text("Failed to add worktree", std::move(arguments),
-           {.changes = true, .runs = ItsPrograms::all});
+  git.text("Failed to add worktree", std::move(arguments), {.changes = true});
   return {.path = place, .branch = branch, .head = PanelGit(place).resolve_commit("HEAD")};
 }
 

@@ -1,12 +1,9 @@
 #include "changes/git/panel_git.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
 
-#include "base/files/entries_in.h"
 #include "base/git/git_error.h"
 #include "base/git/trusted.h"
 #include "base/text/trim.h"
@@ -37,7 +34,11 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   options.time = options.changes ? std::max<Duration>(limit.time, kLongestChange) : limit.time;
   options.fills_tree = options.changes;
   try {
-    if (options.changes && options.runs != ItsPrograms::all) options.runs = programs();
+    if (options.changes) {
+      // As in his shell. To stage files starts no hook that people have, so he is asked later.
+      const bool is_early = arguments[0] == "add" && strange_part(directory_);
+      options.runs = is_early ? ItsPrograms::all_but_hooks : ItsPrograms::all;
+    }
     // Git prints most paths from the top of the working tree.
     const auto tree = options.paths.empty() ? std::nullopt : tree_around();
     return run_git(tree ? tree->top.native() : directory_, std::move(arguments), options);
@@ -46,17 +47,6 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   } catch (const std::exception& error) {
     throw Failure(std::string("Failed to execute git command: ") + error.what());
   }
-}
-
-ItsPrograms PanelGit::programs() const {
-  if (!strange_part(directory_)) return ItsPrograms::all;
-  const Output signs = run_git(directory_, {"config", "--type=bool", "--get", "commit.gpgSign"});
-  const bool has_any =
-      signs.text == "true\n" ||
-      std::ranges::any_of(entries_in(hooks_in(directory_)), [](const std::filesystem::path& it) {
-        return it.extension() != ".sample" && ::access(it.c_str(), X_OK) == 0;
-      });
-  return has_any ? ItsPrograms::all : ItsPrograms::filters;
 }
 
 std::optional<GitDirectories> PanelGit::tree_around() const { return git_around(directory_); }
@@ -80,6 +70,10 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
   const GitError error = classify_command_failure(directory_, complaint);
   if (error.kind == GitError::repository_untrusted) {
     return Failure("git_repository_untrusted: " + error.about);
+  }
+  const auto tree = nearest_repository(directory_);
+  if (tree && complaint.find("from promisor remote") != complaint.npos && !has_yes(*tree)) {
+    return Failure("git_repository_untrusted: " + tree->top.native());
   }
   return Failure(complaint.empty() ? failure : failure + (": " + complaint));
 }

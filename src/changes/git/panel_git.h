@@ -66,9 +66,6 @@ class PanelGit {
   std::optional<std::string> head() const;
   // By its full name, such as "refs/heads/main".
   bool has_reference(const std::string& name) const;
-  // Which the user's own commands run there: all, as in his shell, before which he is asked once at
-  // a stranger's. Without a hook, or what signs commits, a cage will do there, and nobody is asked.
-  ItsPrograms programs() const;
   // The folder of the project's hooks. Its settings may name one of the working tree, and in a new
   // one that is whatever the branch brings, which may be a stranger's.
   std::string own_hooks() const;

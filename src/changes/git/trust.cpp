@@ -10,14 +10,6 @@
 
 namespace brask {
 
-namespace {
-
-bool is_pattern(const std::string& entry) {
-  return entry == "*" || entry.ends_with("/*") || entry.starts_with("%(prefix)/");
-}
-
-}  // namespace
-
 bool is_repository(const PanelGit& git) {
   const auto found = nearest_repository(git.directory());
   return found && found->top.filename() != ".git";
@@ -34,9 +26,12 @@ Json trust_report(const PanelGit& git) {
   const Output top = git.run({"rev-parse", "--show-toplevel"});
   const std::string detail = top.status.success() ? "" : git_complaint(top);
   std::optional<std::string> refused;
-  // Looks work at a stranger's as well, but not all that the user may ask for.
-  attempt("git", "Nobody knows whose " + directory + " is",
-          [&] { refused = strange_part(directory); });
+  // Looks work all the same, but not all that the user may ask for.
+  attempt("git", "Nobody knows what " + directory + " brings along", [&] {
+    refused = strange_part(directory);
+    const auto git = nearest_repository(directory);
+    if (!refused && git && is_partial(*git) && !has_yes(*git)) refused = git->top;
+  });
   const bool is_another_users = is_ownership_refusal(detail);
   if (is_another_users) refused = classify_command_failure(directory, detail).about;
   if (refused) {
@@ -53,46 +48,42 @@ Json trust_report(const PanelGit& git) {
 Json trust_repository(const PanelGit& git) {
   Json report = trust_report(git);
   const bool is_trusted = report["state"] == "trusted";
-  JsonArray added;
-  const auto outcome = [&] {
-    report.set("alreadyTrusted", is_trusted);
-    report.set("addedEntries", std::move(added));
-    return report;
-  };
-  if (is_trusted) return outcome();
   if (report["state"] == "not_a_repository") {
     throw Failure(std::string(report["detail"].text().value_or("")));
   }
+  JsonArray added;
   const std::string path(*report["repositoryPath"].text());
-  if (!trust(path)) {
+  const auto is_refused = [&] {
+    report = trust_report(git);
+    // Another one may lie in there, and is asked about by itself.
+    return report["state"] != "trusted" && report["repositoryPath"] == path;
+  };
+  if (!is_trusted && !trust(path)) {
     throw Failure("The \".git\" there leads to the repository of another folder: " + path);
   }
-  report = trust_report(git);
-  // Another one may lie in there, and is asked about by itself.
-  if (report["state"] == "trusted" || report["repositoryPath"] != path) return outcome();
-
-  // It belongs to somebody else, so git itself refuses it.
-  if (is_pattern(path)) {
-    // It would trust more than this repository.
-    report.set("detail",
-               "Git reads '" + path + "' as a safe.directory pattern, not as a literal path");
-    return outcome();
-  }
-  std::vector<std::string> candidates = {path};
-  // Some versions of git name the directory ".git", and want the one around it.
-  if (path.ends_with("/.git")) candidates.push_back(path.substr(0, path.size() - 5));
-
-  const PanelGit settings(std::filesystem::temp_directory_path());
-  for (const std::string& entry : candidates) {
-    if (!is_listed_as_safe(entry)) {
-      settings.text("Failed to trust Git repository",
-                    {"config", "--global", "--add", "safe.directory", entry}, {.changes = true});
-      added.emplace_back(entry);
+  if (!is_trusted && is_refused()) {
+    // It belongs to somebody else, so git itself refuses it.
+    std::vector<std::string> entries = {path};
+    // Some versions of git name the directory ".git", and want the one around it.
+    if (path.ends_with("/.git")) entries.push_back(path.substr(0, path.size() - 5));
+    for (const std::string& entry : entries) {
+      if (entry.ends_with("/*")) {  // that would trust more than this repository
+        report.set("detail",
+                   "Git reads '" + path + "' as a safe.directory pattern, not as a literal path");
+        break;
+      }
+      if (!is_listed_as_safe(entry)) {
+        PanelGit(std::filesystem::temp_directory_path())
+            .text("Failed to trust Git repository",
+                  {"config", "--global", "--add", "safe.directory", entry}, {.changes = true});
+        added.emplace_back(entry);
+      }
+      if (!is_refused()) break;
     }
-    report = trust_report(git);
-    if (report["state"] == "trusted") break;
   }
-  return outcome();
+  report.set("alreadyTrusted", is_trusted);
+  report.set("addedEntries", std::move(added));
+  return report;
 }
 
 }  // namespace brask

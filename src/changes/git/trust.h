@@ -1,5 +1,5 @@
-// Trust: git works in no repository that was made elsewhere (base/git/trusted.h) until the user has
-// said so, and in none of another user's whose path isn't on a list in the user's settings of git.
+// Trust: the user's git starts nothing that a repository brings along (base/git/trusted.h) until he
+// has said so, and opens none of another user's whose path isn't on a list in his settings.
 #pragma once
 
 #include "base/json/json.h"

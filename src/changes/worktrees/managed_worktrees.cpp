@@ -9,6 +9,7 @@
 #include "base/crypto/random.h"
 #include "base/files/canonical_text.h"
 #include "base/git/apart_tree.h"
+#include "base/git/trusted.h"
 #include "base/git/worktree_list.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
@@ -186,7 +187,10 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
     entry.branch = free_branch(root, "brask/" + (slug.empty() ? entry.worktree_id : slug));
   }
   if (const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch)) {
-    throw worktree_failure("git_failed", "git worktree add failed: " + *reason);
+    // In a cage not all filters can work.
+    const bool is_strange = strange_part(root, ItsPrograms::all_but_hooks).has_value();
+    throw worktree_failure(is_strange ? "repository_untrusted" : "git_failed",
+                           "git worktree add failed: " + *reason);
   }
 
   // What is made is also written down.

@@ -42,6 +42,17 @@ GitDirectories repository_around(const std::string& path) {
   return *found;
 }
 
+ItsPrograms programs_unasked(const std::string& project) {
+  return !strange_part(project)                               ? ItsPrograms::all
+         : !strange_part(project, ItsPrograms::all_but_hooks) ? ItsPrograms::all_but_hooks
+                                                              : ItsPrograms::filters;
+}
+
+std::string reason_unasked(const std::string& project, std::string reason) {
+  const auto strange = strange_part(project, ItsPrograms::all_but_hooks);
+  return strange ? "git_repository_untrusted: " + strange->native() : std::move(reason);
+}
+
 std::string project_root(const std::string& path) {
   if (is_missing(path)) throw worktree_failure("invalid_path", "Path does not exist: " + path);
   const Output top = project_git(path, {"rev-parse", "--show-toplevel"});
@@ -75,7 +86,7 @@ void keep_apart(const std::string& worktree, const std::string& from) {
   attempt("changes",
           "The working tree " + worktree + " has its stash and its settings in common with others",
           [&] {  // not every file system has links
-            if (!strange_part(from)) set_apart(canonical_text(worktree));
+            if (may_set_apart(repository_around(from).shared)) set_apart(canonical_text(worktree));
           });
 }
 
@@ -87,17 +98,15 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const bool was_there = !is_missing(path);
   const bool has_branch = branch && branch_exists(root, *branch);
   const TreeInTheMaking record(path);
-  const bool is_strange = strange_part(root).has_value();
-  const std::string hooks = is_strange ? "/dev/null" : PanelGit(root).own_hooks();
-  if (is_strange) fs::create_directories(path);  // a cage opens only to what is there
+  const ItsPrograms runs = programs_unasked(root);
+  const std::string hooks = runs == ItsPrograms::all ? PanelGit(root).own_hooks() : "/dev/null";
+  if (runs == ItsPrograms::filters) fs::create_directories(path);  // a cage opens to what is there
   Output added;
   try {  // hooks and filters may take long
     added = project_git(root,
                         {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path,
                          has_branch ? *branch : commit},
-                        {.changes = true,
-                         .runs = is_strange ? ItsPrograms::filters : ItsPrograms::all,
-                         .writes = {path}});
+                        {.changes = true, .runs = runs, .writes = {path}});
   } catch (const Cancelled&) {
     const CancelShield shield;
     // Git ends behind our back, and may still write for a moment.
@@ -109,9 +118,9 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     throw;
   }
   const CancelShield shield;
-  const auto reason = [](const Output& output) {
+  const auto reason = [&](const Output& output) {
     const std::string complaint = git_complaint(output);
-    return complaint.empty() ? output.status.describe() : complaint;
+    return reason_unasked(root, complaint.empty() ? output.status.describe() : complaint);
   };
   if (!added.status.success() && (was_there || is_missing(path + "/.git"))) {
     std::error_code is_in_use;

@@ -31,6 +31,13 @@ Output project_git(const std::string& directory, std::vector<std::string> argume
 // outside of any.
 GitDirectories repository_around(const std::string& path);
 
+// What git may start in a project when we work there ourselves, and nobody is there to be asked:
+// before the user's yes (base/git/trusted.h) no hooks, and only in a cage what its settings name.
+ItsPrograms programs_unasked(const std::string& project);
+// Why that has failed: some filters and signatures don't work in a cage. Then the text is that by
+// which the application asks for the yes.
+std::string reason_unasked(const std::string& project, std::string reason);
+
 // The top of the working tree that a path is in.
 std::string project_root(const std::string& path);
 

@@ -74,7 +74,8 @@ bool wants_signatures(const std::string& project) {
 }
 
 bool has_message_hook(const std::string& project) {
-  return ::access((PanelGit(project).own_hooks() + "/commit-msg").c_str(), X_OK) == 0;
+  return programs_unasked(project) == ItsPrograms::all &&
+         ::access((PanelGit(project).own_hooks() + "/commit-msg").c_str(), X_OK) == 0;
 }
 
 // The message as the project's hook leaves it.
@@ -110,17 +111,20 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
     arguments.insert(arguments.end(), {"-p", parent});
   }
   if (is_signed) arguments.emplace_back("-S");
-  Command command = git_command(project, with_identity(project, std::move(arguments)),
-                                {.changes = true,
-                                 .runs = is_signed ? ItsPrograms::all : ItsPrograms::filters,
-                                 .input = it.message + "\n"});
+  Command command =
+      git_command(project, with_identity(project, std::move(arguments)),
+                  {.changes = true,
+                   .runs = is_signed ? programs_unasked(project) : ItsPrograms::filters,
+                   .input = it.message + "\n"});
   if (!it.author.empty()) {
     command.environment["GIT_AUTHOR_NAME"] = it.author;
     command.environment["GIT_AUTHOR_EMAIL"] = it.email;
     command.environment["GIT_AUTHOR_DATE"] = it.date;
   }
   const Output output = run(std::move(command), {.time = std::chrono::minutes(10)});
-  if (!output.status.success()) throw Failure(git_failure("commit", output));
+  if (!output.status.success()) {
+    throw Failure(reason_unasked(project, git_failure("commit", output)));
+  }
   return std::string(trim(output.text));
 }
 

@@ -154,6 +154,18 @@ std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch
   return tell_left(tree.path, left);
 }
 
+// Has the project's filters make the files that a merge brings, for nobody. When one fails in the
+// merge itself, git has already removed the user's file.
+Output try_filters(const std::string& project, const MergePreview& merge) {
+  constexpr std::size_t kMost = 1000;  // for which a command surely has room
+  const std::string names = git(project, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
+                                          "--diff-filter=d", merge.before, merge.after});
+  GitOptions options = kWritesFiles;  // as the merge
+  for (const std::string_view it : split_records(names)) options.paths.emplace_back(it);
+  if (options.paths.size() > kMost) options.paths.clear();
+  return try_git(project, {"archive", "--output=/dev/null", merge.after}, options);
+}
+
 // Whether a branch has anything that its worker has done, and the project lacks.
 bool has_work(const std::string& project, const std::string& branch) {
   return has_unmerged(project, branch, "HEAD") &&
@@ -296,6 +308,14 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                                    joined(files, ", "))};
   }
 
+  const ItsPrograms programs = programs_unasked(project);
+  if (programs == ItsPrograms::filters) {
+    const Output tried = try_filters(project, merge);
+    if (!tried.status.success()) {
+      return {Kind::blocked, reason_unasked(project, git_failure("archive", tried))};
+    }
+  }
+
   // From here on it has to come to an end.
   const CancelShield shield;
   source = sign_off(project, source, target, words.note);
@@ -317,11 +337,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       project,
       with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
                               "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
-      {.changes = true,
-       .fills_tree = true,
-       .runs = PanelGit(project).programs(),
-       .to_its_end = true,
-       .locked = alone});
+      {.changes = true, .fills_tree = true, .runs = programs, .to_its_end = true, .locked = alone});
   if (output.status.success()) {
     if (current_ref(project) != reviewed->target_ref) {
       return {Kind::needs_review,
@@ -343,7 +359,8 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   }
   // Without a conflict it was a hook that has said no.
   if (files.empty()) {
-    return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
+    const std::string reason = tell_about_note(project, git_failure("merge", output));
+    return {Kind::blocked, reason_unasked(project, reason)};
   }
   return conflict(std::move(files));
 } catch (const std::exception& failure) {

@@ -329,13 +329,36 @@ TEST(WorkerMerges, KeepNoTreeForWhatWasBuiltFromItsFiles) {
   }
 }
 
-TEST(WorkerMerges, NeedNobodysTrustInACopy) {
-  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
-  MergedProject it;
-  it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git");
-  ASSERT_TRUE(strange_part(it.work.path()));
-  EXPECT_EQ(it.merge(it.work_on("a", "mine\n")).kind, MergeOutcome::Kind::merged);
-  EXPECT_TRUE(strange_part(it.work.path()));
+// Work may go on overnight, with nobody there to say that he trusts the project's programs.
+TEST(WorkerMerges, WaitForNoYes) {
+  const std::string hooks = "git config core.hooksPath $PWD/.git/hooks; ";
+  for (const auto& [brought, needs_yes] : std::vector<std::pair<std::string, bool>>{
+           {hooks, false},
+           {hooks + "git config core.sshCommand 'ssh -i key'", false},
+           {hooks + "git config merge.x.driver ./x", false},
+           // It writes where no cage lets it.
+           {"echo '* filter=x' > .git/info/attributes; git config filter.x.required true; "
+            "git config filter.x.clean cat; git config filter.x.smudge 'touch ../smudged && cat'",
+            true}}) {
+    if (needs_yes && !Cage::exists()) continue;
+    MergedProject it;
+    const auto noted = it.work_on("a", "mine\n");
+    const auto seen = it.worktrees.review(noted);
+    for (const char* hook : {"commit-msg", "pre-merge-commit", "post-merge"}) {
+      it.add_hook(hook, "touch ran");
+    }
+    it.work.write("b", "2\n");
+    it.work.git({"-c", "core.hooksPath=/dev/null", "commit", "-qam", "Mine"});
+    it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git; " + brought);
+    const auto outcome = it.merge(noted, seen);
+    EXPECT_EQ(outcome.message, needs_yes ? "git_repository_untrusted: " + it.work.path().native()
+                                         : "Merged branch " + *noted.branch)
+        << brought;
+    EXPECT_FALSE(fs::exists(it.work / "ran")) << brought;
+    EXPECT_TRUE(fs::exists(it.work / "a")) << brought;
+    trust(it.work.path());
+    if (needs_yes) EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::merged);
+  }
 }
 
 TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
@@ -497,6 +520,7 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   const TestRepository part;
   part.write("file", "1\n");
   part.commit();
+  part.git({"config", "core.askPass", "x"});
   run({.program = "cp", .arguments = {"-a", part.path(), it.work / "build/part"}});
   const std::string add = "git -c protocol.file.allow=always submodule -q add -f ";
   EXPECT_THAT(refused((add + part.path().native() + " build/part").c_str()),

@@ -1,0 +1,15 @@
+// Which programs a repository brings along: its hooks, those of servers in folders that it names,
+// and what its settings have git start. Anybody may have written these, since a repository can be
+// unpacked like all else.
+#pragma once
+
+#include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
+
+namespace brask {
+
+// Whether git would start any that runs these of them. Settings that aren't known to be harmless
+// count as well, what can't be read, and links by which git would write elsewhere.
+bool brings_programs(const GitDirectories& git, ItsPrograms runs);
+
+}  // namespace brask

@@ -103,14 +103,19 @@ bool runs_programs_of_its_own(const path& directory, const std::vector<GitSettin
   const auto names_program = [](const GitSetting& it) {
     // Merges are done once more to show them so, by programs that the project may name.
     if (it.name == "log.diffmerges") return it.value.starts_with('r');
+    if (it.name == "core.hookspath") return it.value.starts_with('~');
     return !it.is_about_files() && it.value != "false" &&
            (it.value != "true" || it.name.ends_with(".promisor"));
   };
   if (std::ranges::any_of(settings, names_program)) return true;
   const auto shared = around.git(directory, {"rev-parse", "--git-common-dir"});
   if (!shared) return false;  // git finds no repository there
-  const path repository = directory / shared->substr(0, shared->rfind('\n'));
-  const auto hook = around.look_at(repository / "hooks/post-index-change", directory);
+  path hooks = directory / shared->substr(0, shared->rfind('\n')) / "hooks";
+  for (const GitSetting& it : settings) {
+    if (it.name != "core.hookspath") continue;
+    hooks = around.top_of_tree(directory).value_or(directory) / it.value;
+  }
+  const auto hook = around.look_at(hooks / "post-index-change", directory);
   return hook.is_of_process || !hook.real.empty();
 }
 

@@ -932,14 +932,17 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   }
   set(".", "log.diffMerges", "off");
   // It hears of each look at the working tree, unless that writes nothing.
-  for (const bool has_hook : {false, true}) {
-    if (has_hook) sources.write(".git/hooks/post-index-change", "#!/bin/sh");
-    Elsewhere workspace(sources.path());
-    const auto there = surroundings_of(workspace);
-    for (const GitRunner runner : {GitRunner::ours, GitRunner::others}) {
-      for (const Surroundings* around : {&surroundings_here(), there.get()}) {
-        EXPECT_EQ(names_programs("status", sources.path(), SecretPlaces(), runner, *around),
-                  has_hook && runner == GitRunner::others);
+  for (const char* hooks : {".git/hooks", ".husky/_"}) {
+    for (const bool has_hook : {false, true}) {
+      sources.git({"config", "core.hooksPath", hooks});
+      if (has_hook) sources.write(std::string(hooks) + "/post-index-change", "#!/bin/sh");
+      Elsewhere workspace(sources.path());
+      const auto there = surroundings_of(workspace);
+      for (const GitRunner runner : {GitRunner::ours, GitRunner::others}) {
+        for (const Surroundings* around : {&surroundings_here(), there.get()}) {
+          EXPECT_EQ(names_programs("status", sources.path(), SecretPlaces(), runner, *around),
+                    has_hook && runner == GitRunner::others);
+        }
       }
     }
   }

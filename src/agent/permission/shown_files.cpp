@@ -233,6 +233,23 @@ bool copies_kept(const ShellCommand& command, const path& directory, const LineW
   return false;
 }
 
+// The new files that a call to git adds to its index, as far as anybody can tell.
+std::vector<path> files_added(const GitCall& git, const Surroundings& around) {
+  const auto top = around.top_of_tree(git.directory);
+  if (!top || (git.subcommand() != "add" && git.subcommand() != "stage")) return {};
+  std::vector<std::string> look = {"ls-files",    "--others", "--exclude-standard",
+                                   "--full-name", "-z",       "--"};
+  const std::size_t options = look.size();
+  for (const ShellWord& word : std::span(git.command.words).subspan(2)) {
+    if (!word.text.starts_with('-')) look.push_back(word.text);
+  }
+  if (look.size() == options) look.emplace_back(":/");
+  std::vector<path> files;
+  const std::string names = around.git(git.directory, std::move(look)).value_or("");
+  for (const std::string_view name : split_records(names)) files.push_back(*top / name);
+  return files;
+}
+
 bool command_reads(const ShellCommand& command) {
   if (command.words.empty() || !command.outputs.empty() ||
       system_program(command.words[0].text).empty()) {
@@ -329,6 +346,7 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
   LineWalk walk(line, directory, around);
   // What isn't there yet may be what the line has copied before.
   bool has_copied = false;
+  std::vector<path> added;  // likewise, to the index of git
   KeptFiles also_copies = kept;
   also_copies.hold = [&](const path& file) {
     if (has_copied && around.look_at(file, directory).real.empty()) found = kNobodyKnows;
@@ -337,6 +355,11 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
   walk.run([&](const ShellCommand& command, const path& place) {
     const Found shown = kept_in(command, place, walk, also_copies, around);
     if (shown) found = shown;
+    const auto git = line.commands.size() > 1 ? walk.git_call(command, place) : std::nullopt;
+    const bool shows_added = git && git->may_show_text();
+    const auto kept_one = shows_added ? std::ranges::find_if(added, kept.hold) : added.end();
+    if (kept_one != added.end()) found = *kept_one;
+    if (git) std::ranges::move(files_added(*git, around), std::back_inserter(added));
     has_copied |= line.commands.size() > 1 && kept.are_freed &&
                   copies_kept(command, place, walk, kept, around);
     const bool shows = walk.is_anywhere() && touched_by(command).value_or(Touched()).shows_files;

@@ -132,6 +132,8 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git cat-file -p old:src/a.key", "src/a.key"},
            {"git show " + blob, "?"},
            {"git cat-file -p " + blob, "?"},
+           {"git add -A && git diff --cached", ".env"},
+           {"git add . && git commit -m x && git show", ".env"},
 
            {"git log -p -- b", ""},
            {"git log -S 1 -- b", ""},
@@ -145,6 +147,8 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git grep 1", ""},
            {"git show HEAD:b", ""},
            {"git add -A && git commit -m 'a.key' && git push -u origin main", ""},
+           {"git add -A && git diff --cached --stat", ""},
+           {"git add b && git diff --cached", ""},
            {"git stash list; git stash show", ""},
            {"git reflog -5 --date=iso", ""}}) {
     EXPECT_EQ(shown(line, repository.path()), file) << line;

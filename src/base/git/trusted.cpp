@@ -7,12 +7,12 @@
 #include <system_error>
 #include <utility>
 
+#include "base/async/guarded.h"
 #include "base/crypto/hash.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
 #include "base/git/brought_programs.h"
 #include "base/git/git_index.h"
 #include "base/log/attempt.h"
@@ -27,6 +27,9 @@ fs::path& notes() {
   static auto& directory = *new fs::path;
   return directory;
 }
+
+// For a process without a place for notes.
+auto& said_yes = *new Guarded<std::set<std::string>>;
 
 KeysOfUser& known_keys() {
   static auto& keys = *new KeysOfUser;
@@ -50,11 +53,12 @@ std::string real_place(const GitDirectories& git) {
 
 void note_yes(const GitDirectories& git) {
   if (has_yes(git)) return;
+  const std::string name = name_of(real_place(git));
   if (notes().empty()) {
-    static const TemporaryDirectory ours;
-    notes() = ours.path();
+    said_yes.lock()->insert(name);
+  } else {
+    create_file(notes() / name, "", kOwnerOnly);
   }
-  create_file(notes() / name_of(real_place(git)), "", kOwnerOnly);
 }
 
 }  // namespace
@@ -65,7 +69,8 @@ bool has_yes(const GitDirectories& git) {
   for (std::size_t end = place.size(); end != place.npos;
        end = std::min(place.rfind("/modules/"), place.rfind("/worktrees/"))) {
     place.resize(end);
-    if (!notes().empty() && fs::exists(notes() / name_of(place))) return true;
+    const std::string name = name_of(place);
+    if (notes().empty() ? said_yes.lock()->contains(name) : fs::exists(notes() / name)) return true;
   }
   return false;
 }

@@ -214,7 +214,7 @@ void for_each_in_quotes(std::string_view text, const path& directory, const auto
 }  // namespace
 
 Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-               const FindLeftOut& find_left_out) {
+               const FindLeftOut& find_left_out, bool also_moved) {
   const auto known = root.here();
   Losses losses;
   if (!known) return losses;
@@ -239,6 +239,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
     known->second.is_written |= loss.is_written;
     known->second.is_unsure &= loss.is_unsure;
+    known->second.is_moved &= loss.is_moved;
   };
   // SQLite has the newest rows of a database in a file beside it, and whoever opens that next takes
   // them up. So they are one thing.
@@ -254,10 +255,10 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   const path directory = command.workdir.empty() ? here : written_path(here, command.workdir);
   const std::vector<Change> changes = changes_by(command.command, directory, keeping);
   Loss gone{.is_written = std::ranges::any_of(line.commands, refuses_second_names)};
-  const auto note_changes = [&](bool also_moved) {
+  const auto note_changes = [&](bool with_moved) {
     path whole;
     for (const auto& [file, is_written, is_moved, is_unsure] : changes) {
-      if (is_moved && !also_moved) continue;
+      if (is_moved && !with_moved) continue;
       std::error_code error;
       const bool is_folder = fs::is_directory(file, error);
       // What comes into a folder leaves the rest there as it is.
@@ -286,6 +287,11 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     note(file, {.is_written = true, .is_unsure = true});
   };
   for_each_file_unsaid(line, directory, note_unsure);
+  for (const Change& it : changes) {
+    if (also_moved && it.is_moved) {
+      note(it.file, {.is_written = true, .is_unsure = true, .is_moved = true});
+    }
+  }
   if (may_change_any(line)) for_each_in_quotes(command.command, directory, note_unsure);
   keeping.join(losses);
   for (auto& [file, loss] : losses) loss.is_passing = keeping.is_passing(file);

@@ -24,8 +24,6 @@ std::string parked_commit(std::string_view entry);
 std::uint64_t parked_time(std::string_view entry);  // in seconds
 // The same as if somebody had just parked them.
 Parked parked_now(const Parked& entries);
-// The latest time at which that may have changed, as change_time() has it.
-std::uint64_t parked_at(const std::filesystem::path& directory);
 
 // The log of the stash that the working trees of a repository share, by that directory, has all
 // entries. Git finds the newest in another way, which this mends where somebody has been stopped in
@@ -44,8 +42,6 @@ void mend_spared(const std::filesystem::path& directory);
 // Parks again what isn't parked, each entry where it was, and gives that. Nothing else changes.
 // Throws Failure or std::system_error when nothing has changed.
 Parked park_again(const std::filesystem::path& directory, const Parked& entries);
-// Takes that back, and gives what was still there.
-Parked unpark(const std::filesystem::path& directory, const Parked& entries);
 
 // Locks the file of a reference as git does, and its log with it. Then it gets the commit that
 // `find_commit` gives, if any. False while somebody else has it locked.

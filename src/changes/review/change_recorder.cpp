@@ -64,7 +64,7 @@ const OperationRecord& NewEdits::add(OperationRecord edit, const FileState& befo
   if (const OperationRecord* const told = find_told(review_, edit, before, after)) return *told;
   edit.before = review_.keep(before);
   edit.after = review_.keep(after);
-  note(edit, digest_of(before), before.changed_at_ms, after);
+  note(edit, digest_of(before), after);
   if (edit.operation_id.empty()) edit.operation_id = "op-" + new_hex_id();
   if (edit.operation_type.empty()) {
     edit.operation_type = before.exists == after.exists ? "modify"
@@ -81,8 +81,7 @@ const OperationRecord& NewEdits::add(OperationRecord edit, const FileState& befo
   return added_.emplace_back(std::move(edit));
 }
 
-void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
-                    const FileState& after) {
+void NewEdits::note(OperationRecord& edit, std::string before, const FileState& after) {
   constexpr std::uint64_t kSecond = 1'000'000'000;
   const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
   edit.timestamp_secs = now / kSecond;
@@ -97,7 +96,6 @@ void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t fou
                                  : ended_at_ms,
               .ended_at_ms = ended_at_ms,
               .file_path = edit.file_path,
-              .found_at_ms = found_at_ms,
               .before = std::move(before),
               .after = digest_of(after),
               .identity = is_here ? file_identity(review_.place_of(edit.file_path)) : ""});
@@ -136,7 +134,7 @@ void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::watch(const TurnOfTool& by) {
-  return std::make_unique<Writing>(recording_, by, parked_);
+  return std::make_unique<Writing>(recording_, by);
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::keep_lost_by(

@@ -6,22 +6,16 @@
 #include <string>
 #include <vector>
 
-#include "changes/review/turn_steps.h"
-
 namespace brask {
 
 // What has become of a file while a command ran, and when.
 struct ChangeBeside {
   std::string path;
   std::uint64_t at_ms = 0;
-  bool is_edited = false;  // by the agent before: he may have corrected that
 };
 
-// All but long rows of files that were written one right after the other, as formatters do. A hand
-// saves a file or two at a time, so what was written alone comes first.
-// Programs write most of theirs right when they begin or end, where his own text is gone only if a
-// long command has gone over what he had corrected meanwhile.
-std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes,
-                                     const std::vector<ToolSpan>& tools);
+// Of long rows of files that were written one right after the other, as formatters do, only the
+// folders at the top: a hand saves a file or two at a time.
+std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes);
 
 }  // namespace brask

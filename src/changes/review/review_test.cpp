@@ -756,7 +756,7 @@ TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {
   daemon.call("reject_operation", {{"operationId", "6"}});
   EXPECT_EQ(daemon.content("f"), "5\n2\n7\n");
   EXPECT_THAT(daemon.call("get_operation_diff", {{"operationId", "7"}, {"filePath", "f"}}),
-              testing::HasSubstr(R"("modifiedContent":"5\n2\n7\n","originalContent":"5\n2\n1\n")"));
+              testing::HasSubstr(R"("modifiedContent":"6\n2\n7\n","originalContent":"6\n2\n1\n")"));
   daemon.call("reject_operation", {{"operationId", "7"}});
   EXPECT_EQ(daemon.content("f"), "5\n2\n1\n");
   daemon.call("rollback_session");

@@ -62,7 +62,8 @@ class BesideOthers : public SessionHold {
                           .beside_tool = [&](const TurnOfTool& tool, bool has_ended) {
                             if (has_ended) pause();
                             if (pick(4) == 0) {  // it would take too long
-                              shared.insert(chat_of(tool.session_id).output);
+                              for (const Chat& it : chats) shared.insert(it.output);
+                              tell("  nothing is kept beside it");
                               return false;
                             }
                             checkpoints.capture_in_turn(
@@ -149,7 +150,7 @@ class BesideOthers : public SessionHold {
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
   int pick(int count) { return static_cast<int>(random() % count); }
   std::string pick_file() {
-    constexpr const char* kNames[] = {"t0", "t1", "d/t2", "u0", "e/u1", "i0", "n0", "f/n1"};
+    constexpr const char* kNames[] = {"t0", "t1", "r1", "d/t2", "u0", "e/u1", "i0", "n0", "f/n1"};
     return kNames[pick(std::size(kNames))];
   }
   Chat& chat_of(const std::string& id) { return *std::ranges::find(chats, id, &Chat::id); }
@@ -238,8 +239,13 @@ class BesideOthers : public SessionHold {
   // The clocks of files and daemons aren't one.
   static void pause() { sleep_for(std::chrono::milliseconds(12)); }
 
-  // The colleague's work.
+  // The colleague's work. One file has another name now and then.
   void push() {
+    if (pick(4) == 0) {
+      const bool is_back = fs::exists(theirs / "r1");
+      git(theirs, {"mv", is_back ? "r1" : "t1", is_back ? "t1" : "r1"});
+      tell(is_back ? "colleague renames r1 to t1" : "colleague renames t1 to r1");
+    }
     const std::string path = std::vector<std::string>{"t0", "t1", "d/t2", "c0"}[pick(4)];
     const std::string line = "C." + std::to_string(++count) + "\n";
     add_line(theirs, path, line);
@@ -259,6 +265,7 @@ class BesideOthers : public SessionHold {
       return all;
     };
     const auto before = look();
+    const std::string head = git(work, {"rev-parse", "HEAD"});
     const std::string server = theirs.parent_path() / "server";
     git(work, {"pull", "-q", "--no-rebase", "--no-edit", server, "main"});
     if (!git(work, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).empty()) {
@@ -273,6 +280,9 @@ class BesideOthers : public SessionHold {
         }
       }
     }
+    // Nobody takes back what commands have done before that.
+    if (git(work, {"rev-parse", "HEAD"}) == head) return;
+    for (const auto& [path, state] : after) shared.insert(path);
   }
 
   void begin(Chat& chat) {
@@ -394,6 +404,14 @@ class BesideOthers : public SessionHold {
     return lines == lines_of(git(work, {"show", "HEAD:" + path}));
   }
 
+  // Whether the answer names the file, or the history that has the line.
+  bool is_told(const std::set<std::string>& left, const std::string& path,
+               const std::string& line) const {
+    return left.contains(path) ||
+           (left.contains("git history") &&
+            !git(work, {"log", "-1", "--format=%h", "-S" + line, "HEAD", "--", path}).empty());
+  }
+
   // What is staged and not committed.
   Files staged() const {
     Files all;
@@ -483,7 +501,7 @@ class BesideOthers : public SessionHold {
     const std::string id = turn_id(chat, chat.turns[target]);
     const auto gone = std::span(chat.turns).subspan(target);
     const Files before = read(), staged_before = staged();
-    std::set<std::string> left;
+    std::set<std::string> left, perhaps_his;
     tell((is_strict ? "roll back to " : "rewind to ") + id);
     Json done;
     try {
@@ -500,6 +518,9 @@ class BesideOthers : public SessionHold {
       if (const JsonArray* names = done["unrestoredFiles"].array()) {
         for (const Json& it : *names) left.emplace(*it.text());
       }
+      if (const JsonArray* names = done["perhapsYours"].array()) {
+        for (const Json& it : *names) perhaps_his.emplace(*it.text());
+      }
     } catch (const Failure& failure) {
       tell(std::string("  refused: ") + failure.what());
       if (read() != before) faults.push_back("A refusal has changed files");
@@ -515,13 +536,14 @@ class BesideOthers : public SessionHold {
           const auto may_go = [&] {
             // What the turns had from the commit goes with them.
             const auto from_commit = checked_out.find({path, line});
-            return retired.contains(line) ||
+            return retired.contains(line) || perhaps_his.contains(path) ||
                    (from_commit != checked_out.end() &&
                     std::ranges::count(gone, from_commit->second) > 0) ||
                    (left.contains(path) && is_committed(path, lines));
           };
           if (!is_there && !may_go()) faults.push_back(path + " has lost " + line);
-        } else if (is_there && (!left.contains(path) || is_own(path)) && !is_new_to_all(path)) {
+        } else if (is_there && (is_own(path) || !is_told(left, path, line)) &&
+                   !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }
       }
@@ -544,9 +566,11 @@ class BesideOthers : public SessionHold {
     std::erase_if(deletions, [&](const Deletion& it) {
       if (std::ranges::count(gone, it.turn) == 0) return false;
       for (const std::string& line : it.lines) {
-        if (is_of(line, chat, gone) || left.contains(it.path) || retired.contains(line)) continue;
+        if (is_of(line, chat, gone) || retired.contains(line)) continue;
         if (is_new_to_all(it.path)) continue;
-        if (!has(after, it.path, line)) {
+        const bool is_there = std::ranges::any_of(
+            after, [&](const auto& file) { return has(after, file.first, line); });
+        if (!is_there && !is_told(left, it.path, line)) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }
       }
@@ -560,7 +584,7 @@ class BesideOthers : public SessionHold {
       for (const std::string& line : lines) {
         if (!is_of(line, chat, gone)) continue;
         retired.insert(line);
-        if (left.contains(path)) stayed.insert(line);
+        if (has(after, path, line)) stayed.insert(line);
       }
     }
     chat.turns.resize(target);
@@ -583,7 +607,7 @@ class BesideOthers : public SessionHold {
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;
   std::set<std::string> retired;  // lines of turns that have gone
-  std::set<std::string> stayed;   // those of them that were named
+  std::set<std::string> stayed;   // those of them that were only named
   // Lines that a command has brought back by git, by their files; and the turn that it was of.
   std::map<std::pair<std::string, std::string>, int> checked_out;
   int count = 0, turns = 0;

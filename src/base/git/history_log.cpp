@@ -2,51 +2,84 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <string_view>
+#include <utility>
 
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 
 namespace brask {
 
-HistoryLog::HistoryLog(const std::filesystem::path& workspace) {
+HistoryLog::HistoryLog(std::filesystem::path workspace) : workspace_(std::move(workspace)) {
   constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
-  const auto git = git_directories(workspace);
+  const auto git = git_directories(workspace_);
   const std::string log = git ? readable_file(git->own / "logs/HEAD").value_or("") : "";
+  const auto named = [](std::string_view id) {
+    return std::string(id.find_first_not_of('0') == id.npos ? "" : id);
+  };
   // "{commit before} {commit} {who} <{address}> {time} {zone}\tcommit (amend): {subject}"
   for (std::string_view what : split_lines(log)) {
     std::string_view facts = take_until('\t', what);
-    take_until(' ', facts);
-    const std::string_view commit = take_until(' ', facts);
-    const std::size_t who = facts.rfind("> ");
-    if (who == facts.npos) continue;
-    facts.remove_prefix(who + 2);
+    const std::string before = named(take_until(' ', facts)), commit = named(take_until(' ', facts));
     const bool is_made =
+        !what.starts_with("commit (merge)") &&
         std::ranges::any_of(kMaking, [&](auto it) { return what.starts_with(it); });
-    steps_.push_back({.commit = std::string(commit),
-                      .seconds = parse_number<std::uint64_t>(take_until(' ', facts)).value_or(0),
-                      .is_commit = is_made && !what.starts_with("commit (merge)")});
+    if (stops_.empty() || stops_.back().commit != before) stops_.push_back({before});
+    stops_.push_back({commit, is_made});
+    if (is_made && commit != before) made_from_.emplace(commit, before);
   }
 }
 
-bool HistoryLog::has_only_commits(const std::optional<std::string>& from, std::uint64_t since,
-                                  const std::optional<std::string>& to) const {
-  std::vector<Step> way = {{from.value_or(""), since, true}};
-  for (const Step& it : steps_) {
-    if (it.seconds < since) continue;
-    // Who comes back to where he was has only looked elsewhere.
-    const auto known = std::ranges::find(way, it.commit, &Step::commit);
-    if (known == way.end()) {
-      way.push_back(it);
+std::vector<HistoryJump> HistoryLog::between(const std::optional<std::string>& from,
+                                             const std::optional<std::string>& to) const {
+  const std::string begin = from.value_or(""), end = to.value_or("");
+  if (has_only_commits(begin, end)) return {};
+  // It may have been at both more than once. Any way says as much, and the shortest least else.
+  std::vector<Stop> way;
+  std::size_t shortest = stops_.size() + 1;
+  for (std::size_t at = 0, start = stops_.size(); at < stops_.size(); ++at) {
+    if (stops_[at].commit == begin) start = at;
+    if (stops_[at].commit != end || start > at || at - start >= shortest) continue;
+    shortest = at - start;
+    way.assign(stops_.begin() + static_cast<std::ptrdiff_t>(start),
+               stops_.begin() + static_cast<std::ptrdiff_t>(at) + 1);
+  }
+  if (way.empty()) way = {{begin}, {end}};
+  // Who comes back to where he was has only looked elsewhere.
+  for (std::size_t at = 0; at < way.size(); ++at) {
+    const auto here = way.begin() + static_cast<std::ptrdiff_t>(at);
+    const auto last = std::find_if(way.rbegin(), std::make_reverse_iterator(here + 1),
+                                   [&](const Stop& it) { return it.commit == here->commit; });
+    way.erase(here + 1, last.base());
+  }
+  std::vector<HistoryJump> jumps;
+  for (std::size_t at = 1; at < way.size(); ++at) {
+    const std::string& before = way[at - 1].commit;
+    if (way[at].is_made) continue;
+    const bool goes_on = !jumps.empty() && jumps.back().to == before;
+    if (goes_on) {
+      jumps.back().to = way[at].commit;
     } else {
-      way.erase(std::next(known), way.end());
+      jumps.push_back({before, way[at].commit});
     }
   }
-  // Somebody may have erased the log.
-  return steps_.empty() ||
-         (way.back().commit == to.value_or("") && std::ranges::all_of(way, &Step::is_commit));
+  std::erase_if(jumps, [&](const HistoryJump& it) {
+    return has_only_commits(it.from, it.to) ||
+           (!it.from.empty() && !it.to.empty() &&
+            run_git(workspace_, {"merge-base", "--is-ancestor", it.to, it.from}).status.success());
+  });
+  return jumps;
+}
+
+bool HistoryLog::has_only_commits(const std::string& from, const std::string& to) const {
+  std::set<std::string> seen;
+  for (std::string at = to; at != from; at = made_from_.at(at)) {
+    if (!made_from_.contains(at) || !seen.insert(at).second) return false;
+  }
+  return true;
 }
 
 }  // namespace brask

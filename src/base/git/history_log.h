@@ -1,32 +1,41 @@
-// HistoryLog: how a working tree has come from one commit to another, by git's log of where it
-// stood.
+// HistoryLog: what a working tree has got from others on the way from one commit to another, by
+// git's log of where it stood.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 namespace brask {
 
+// From one commit to another; an empty one is that before the first.
+struct HistoryJump {
+  std::string from, to;
+};
+
 class HistoryLog {
  public:
-  explicit HistoryLog(const std::filesystem::path& workspace);
+  explicit HistoryLog(std::filesystem::path workspace);
 
-  // Whether it was only by commits that were made there: no pull, merge, rebase or reset has
-  // brought what others have done, or taken it away. It stood at the first commit at that moment,
-  // in seconds; without one there was none yet.
-  bool has_only_commits(const std::optional<std::string>& from, std::uint64_t since,
-                        const std::optional<std::string>& to) const;
+  // The pulls, merges and rebases on that way, in order. None where there were only commits that
+  // were made there, nor where commits have only gone, as by "git reset". A way that the log
+  // doesn't know is one jump.
+  std::vector<HistoryJump> between(const std::optional<std::string>& from,
+                                   const std::optional<std::string>& to) const;
 
  private:
-  struct Step {
+  struct Stop {
     std::string commit;
-    std::uint64_t seconds = 0;
-    bool is_commit = false;
+    bool is_made = false;  // by a commit there, right after the stop before
   };
-  std::vector<Step> steps_;
+  // Whether all that the later one has more was committed there.
+  bool has_only_commits(const std::string& from, const std::string& to) const;
+
+  const std::filesystem::path workspace_;
+  std::vector<Stop> stops_;
+  std::map<std::string, std::string> made_from_;  // commits that were made there
 };
 
 }  // namespace brask

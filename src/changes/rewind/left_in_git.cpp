@@ -11,6 +11,7 @@
 #include "base/git/git_error.h"
 #include "base/git/history_log.h"
 #include "base/git/linked_tree.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -20,6 +21,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
+#include "changes/rewind/timeline.h"
 
 namespace brask {
 
@@ -30,9 +32,7 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   Reasons changed;
   const auto git = git_around(work.workspace);
   if (!git || now.branches.empty() || work.unseen.empty()) return changed;
-  const bool is_plain =
-      HistoryLog(work.workspace)
-          .has_only_commits(then.git_head, then.whole_until() / 1000, now.git_head);
+  const bool is_plain = HistoryLog(work.workspace).between(then.git_head, now.git_head).empty();
   const auto has_moved = [&](const std::string& branch) {
     const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / branch);
     return work.ran_unseen(moved, moved);
@@ -76,8 +76,8 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   compare("tag", then.tags, now.tags);
   if (!is_plain && !changed.contains("git branch: " + now.git_branch.value_or(""))) {
     changed.emplace("git history",
-                    fill_in("It has got more than commits that were made here, as by a pull. What "
-                            "commands had done to files before stays: \"git diff {}\" shows it",
+                    fill_in("It has got more than commits that were made here, as by a pull. What has "
+                            "come with that stays: \"git diff {} HEAD\" shows it",
                             then.git_head.value_or("")));
   }
   return changed;
@@ -116,6 +116,16 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
     const fs::path top = top_of(place), path = place.lexically_relative(top);
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};
   }
+  // What the index had of these would take back for everybody what has come.
+  FilePaths came;
+  if (!work.moments.empty()) {
+    for (const HistoryJump& jump :
+         HistoryLog(work.workspace)
+             .between(work.moments.front().git_head, work.moments.back().git_head)) {
+      const std::string told = changes_of(work.workspace, jump);
+      for (const RawChange& it : raw_changes(told)) came.emplace(it.path);
+    }
+  }
   std::set<std::string> unclear;
   for (auto& [top, edits] : trees) {
     const Index index(top);
@@ -128,7 +138,8 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
             return it.is_claim() && begin <= it.end();
           };
           const bool is_claimed = std::ranges::any_of(of_file(work.others, path), is_claim);
-          return is_claimed && whose == Whose::turns ? Whose::unclear : whose;
+          const bool is_unsure = is_claimed || came.contains(path);
+          return is_unsure && whose == Whose::turns ? Whose::unclear : whose;
         },
         edits, unclear);
     unclear.merge(unstage(index, edits, std::move(before), undo));

@@ -33,6 +33,8 @@ namespace {
 constexpr const char* kOthersToo =
     "Somebody else may have changed it as well, or git, and nobody can tell these changes apart";
 constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
+constexpr const char* kAgain =
+    ". Going back to this message again gives it what it held then";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // All that is in a folder, but for folders.
@@ -50,14 +52,16 @@ class Planner {
 
   RestorePlan plan() {
     for (FilePast& past : pasts_) {
-      forget_what_was_committed(past.steps);
       std::ranges::copy(past.beside, std::back_inserter(plan_.beside));
       if (past.steps.back().whose != Whose::others) own_.insert(past.path());
       for (const FileStep& it : past.steps) {
         if (!it.odd_mode.empty()) odd_modes_[it.after.path] = it.odd_mode;
       }
     }
-    for (const FilePast& past : pasts_) take_back(past);
+    for (const FilePast& past : pasts_) {
+      take_back(past);
+      keep_for_later(past);
+    }
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) == edit.before) continue;
       plan_.leave({to_utf8(file)}, "It is outside of the folder in which this chat works");
@@ -101,21 +105,6 @@ class Planner {
   }
 
  private:
-  // What a command has committed isn't gone.
-  void forget_what_was_committed(std::vector<FileStep>& steps) {
-    for (std::size_t at = 0; at + 1 < steps.size(); ++at) {
-      if (!steps[at].after.is_committed) continue;
-      const auto before = state_of(steps[at].before), committed = state_of(steps[at].after);
-      const auto now = state_of(steps[at + 1].after);
-      const bool is_known = before && committed && now;
-      const std::vector<FileMutation> his = {
-          {"", committed.value_or(FileState()), before.value_or(FileState())}};
-      if (is_known && has_any(*now, his) == false) continue;
-      steps[at + 1].before = steps[at].before;
-      steps.erase(steps.begin() + static_cast<std::ptrdiff_t>(at));
-    }
-  }
-
   // The steps of the turns go, the newest first, and those of others stay.
   void take_back(const FilePast& past) {
     const std::string& now = past.path();
@@ -123,7 +112,7 @@ class Planner {
     const auto first = std::ranges::find_if(past.steps, &FileStep::is_reverted);
     if (first == past.steps.end()) return;
     std::string home = first->before.path;
-    bool is_mixed = false;
+    bool is_mixed = !first->before.commit.empty();  // what had come before can't go
     for (auto it = first; it != past.steps.end(); ++it) {
       is_mixed |= !it->is_reverted();
       if (it->is_move() && !it->is_reverted()) home = it->after.path;
@@ -144,6 +133,23 @@ class Planner {
     for (auto it = past.steps.rbegin(); it != past.steps.rend(); ++it) {
       if (it->before.exists() && give_back(it->before)) return;
     }
+  }
+
+  // What a file held that stays may be in a checkpoint alone, and that goes with the turns.
+  void keep_for_later(const FilePast& past) {
+    const std::string& now = past.path();
+    const auto left = plan_.left.find(now);
+    const auto first = std::ranges::find_if(
+        past.steps, [](const FileStep& it) { return it.whose != Whose::others; });
+    const FileThen& then = first->before;
+    const bool was_saved = then.exists() && then.written_at_ms > 0;  // and not committed
+    if (left == plan_.left.end() || !was_saved) return;
+    const auto held = state_of(then);
+    if (!held || !held->content || has_same_content(*held, look(work_.workspace / now))) return;
+    left->second += kAgain;
+    plan_.later.push_back({.path = work_.workspace / now,
+                           .content = [text = *held->content] { return text; },
+                           .mode = held->mode});
   }
 
   // Takes the steps of the turns out of a file that others have changed as well.
@@ -187,27 +193,25 @@ class Planner {
             work_.find_kept(then.path, then.text, then.moment.has_value())) {
       if (auto state = kept->load()) return state;
     }
-    if (!then.moment) return std::nullopt;
-    if (then.is_committed) {
-      CheckpointSnapshot commit = work_.moments[*then.moment];
-      commit.checkpoint_commit = commit.git_head;
-      commit.files.clear();
-      const auto states = states_in_snapshot(commit, {then.path});
-      return states.contains(then.path) ? std::optional(states.at(then.path)) : std::nullopt;
-    }
-    const auto [known, is_new] = states_.try_emplace(*then.moment);
+    if (!then.moment && then.commit.empty()) return std::nullopt;
+    const auto [known, is_new] = states_.try_emplace({then.moment, then.commit});
     if (is_new) {  // git is asked once
       FilePaths paths;
       for (const FilePast& past : pasts_) {
-        if (!past.has(Whose::others)) continue;
+        if (past.steps.size() == 1) continue;  // the turns' own
         for (const FileStep& step : past.steps) {
           for (const FileThen* const it : {&step.before, &step.after}) {
-            if (it->moment == then.moment && it->exists()) paths.insert(it->path);
+            const bool is_there = it->moment == then.moment && it->commit == then.commit;
+            if (is_there && it->exists()) paths.insert(it->path);
           }
         }
       }
       paths.insert(then.path);
-      known->second = states_in_snapshot(work_.moments[*then.moment], std::move(paths));
+      known->second = states_in_snapshot(
+          then.moment ? work_.moments[*then.moment]
+                      : CheckpointSnapshot{.workspace_path = work_.moments.front().workspace_path,
+                                           .checkpoint_commit = then.commit},
+          std::move(paths));
     }
     const auto state = known->second.find(then.path);
     return state == known->second.end() ? std::nullopt : std::optional(state->second);
@@ -442,7 +446,7 @@ class Planner {
   std::map<std::string, std::string> odd_modes_;
   std::map<std::string, std::string> moved_;  // where files go back to, and where they are
   std::map<std::size_t, FilePaths> by_moment_;
-  std::map<std::size_t, FileStates> states_;
+  std::map<std::pair<std::optional<std::size_t>, std::string>, FileStates> states_;
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;
 };

@@ -193,9 +193,10 @@ void RetiredWork::add_beside(const fs::path& folder, std::uint64_t begin, std::u
   }
 }
 
-void RetiredWork::add_job_beside(const fs::path& folder, std::uint64_t begin, std::uint64_t end) {
+void RetiredWork::add_job_beside(const fs::path& folder, std::uint64_t begin, std::uint64_t end,
+                                 bool has_ended) {
   if (!is_within(folder, workspace) && !is_within(workspace, folder)) return;
-  FilePaths places;
+  FilePaths places, perhaps;
   for (const CheckpointSnapshot& moment : moments) {
     for (const CheckpointFileRecord& it : moment.files) {
       const std::uint64_t time = it.changed_at_ms;
@@ -206,8 +207,10 @@ void RetiredWork::add_job_beside(const fs::path& folder, std::uint64_t begin, st
       });
       const std::string place = fs::path(it.path).parent_path();
       if (!ran_own) places.insert(place.empty() ? it.path : place);
+      if (ran_own && has_ended) perhaps.insert(it.path);
     }
   }
+  if (places.empty()) places = std::move(perhaps);
   for (const std::string& it : places) beside.push_back({begin, end, it});
 }
 

@@ -84,9 +84,11 @@ struct RetiredWork {
            std::uint64_t since);
   // Adds that somebody else was at work in a folder, or in one around it.
   void add_beside(const std::filesystem::path& folder, std::uint64_t begin, std::uint64_t end);
-  // The same of a background job, after all moments. It may only wait, so it counts in folders
-  // where files have changed while no tool of the turns ran.
-  void add_job_beside(const std::filesystem::path& folder, std::uint64_t begin, std::uint64_t end);
+  // The same of a background job, after all moments. It may only wait, as a server does, so it
+  // counts in folders where files have changed while no tool of the turns ran. Where there are
+  // none, one that has ended by itself may have written all that has changed meanwhile.
+  void add_job_beside(const std::filesystem::path& folder, std::uint64_t begin, std::uint64_t end,
+                      bool has_ended);
   // Whose doing it is what has become of a file between these times, and nobody has on record. That
   // of edited files may be there.
   Whose whose(const std::string& path, std::uint64_t begin, std::uint64_t end,

@@ -483,6 +483,7 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   done.replaced = std::move(files.plan.restored);
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
+  std::ranges::move(files.plan.later, std::back_inserter(done.waiting));
   if (!workspace.empty()) done.undo = files.undo;
   const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
   try {
@@ -613,7 +614,7 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
   }
   for (const SessionHold::Span& it : way.jobs) {
     if (!it.folder_of_others.empty()) {
-      work.add_job_beside(it.folder_of_others, it.begin_ms, it.end_ms);
+      work.add_job_beside(it.folder_of_others, it.begin_ms, it.end_ms, it.has_ended);
     }
   }
   files.plan = plan_restore(work);

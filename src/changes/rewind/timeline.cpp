@@ -9,12 +9,15 @@
 
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
+#include "base/git/git_error.h"
 #include "base/git/history_log.h"
 #include "base/git/raw_change.h"
+#include "base/git/run_git.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
+#include "changes/checkpoints/staged_files.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -74,7 +77,8 @@ class Timeline {
     for (const auto& [old, now] : find_moved(work_.workspace, lost, since)) {
       moved_[old.lexically_relative(work_.workspace)] = now.lexically_relative(work_.workspace);
     }
-    is_rewritten_ = false;
+    came_.clear();
+    has_history_ = false;
     std::map<std::string, FilePaths> names;  // by where the files are now
     for (const std::string& path : unkept) names[place_now(path)].insert(path);
     for (const auto& [path, all] : names) add_records(path, all);
@@ -147,8 +151,7 @@ class Timeline {
   void add_between(std::size_t at, std::size_t end) {
     const CheckpointSnapshot &from = work_.moments[at], &to = work_.moments[at + 1];
     const std::string &old = trees_->ids()[at], &now = trees_->ids()[end];
-    is_rewritten_ = !history_.has_only_commits(from.git_head, from.captured_at_ms / 1000,
-                                               work_.moments.back().git_head);
+    look_what_came(at, end);
     const std::string told =
         old == now ? ""
                    : trees_->git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "-M",
@@ -197,6 +200,8 @@ class Timeline {
     };
     // What somebody has moved is on record. Git goes by the texts, which several files may have.
     std::erase_if(made, [&](const auto& it) {
+      const auto by_git = renamed_.find(it.first);
+      if (by_git != renamed_.end() && came_from(it.first, by_git->second)) return true;
       std::string old = it.first;
       for (std::size_t steps = 0; steps < came_from_.size() && !gone.contains(old); ++steps) {
         const auto known = came_from_.find(old);
@@ -212,7 +217,7 @@ class Timeline {
                step.it->moved_from.empty();
       };
       const auto old = alike.find(it.first);
-      return old != alike.end() &&
+      return old != alike.end() && !is_of_history(it.first) && !is_of_history(old->second) &&
              std::ranges::none_of(steps_of(it.first, from.whole_until(), to.captured_at_ms),
                                   is_new) &&
              came_from(it.first, old->second);
@@ -235,7 +240,8 @@ class Timeline {
             .text = on_record_.contains(path) ? work_.held_at(moment, path).value_or(kUnknown)
                                               : std::string(id),
             .moment = moment,
-            .written_at_ms = file == uncommitted_[moment].end() ? 0 : file->second->changed_at_ms};
+            .written_at_ms = file == uncommitted_[moment].end() ? 0 : file->second->changed_at_ms,
+            .id = std::string(id)};
   }
 
   void move(const std::string& from, const std::string& to) {
@@ -261,7 +267,15 @@ class Timeline {
   void add(Row& row, const FileThen& before, const FileThen& after, const CheckpointSnapshot& from,
            const CheckpointSnapshot& to, const std::string& odd_mode = "") {
     std::vector<Step> steps;
-    for (const std::string& path : FilePaths{before.path, after.path}) {
+    FilePaths names = {before.path, after.path};
+    // One may have come and been renamed since.
+    for (auto old = came_from_.find(after.path); !before.exists() && old != came_from_.end();
+         old = came_from_.find(old->second)) {
+      if (work_.held_at(*after.moment, old->second) != "" || !names.insert(old->second).second) {
+        break;
+      }
+    }
+    for (const std::string& path : names) {
       std::ranges::copy(steps_of(path, from.whole_until(), to.captured_at_ms),
                         std::back_inserter(steps));
     }
@@ -302,35 +316,122 @@ class Timeline {
       return;
     }
     Whose whose = by.value_or(work_.whose(next.path, since, at, row.is_on_record));
-    if (!by && whose == Whose::turns) {
-      const std::uint64_t written = next.written_at_ms;
-      row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
-      const bool has_come = is_rewritten_ && is_committed(next);  // with a commit
-      if (has_come && next.exists() && last->exists() && last->moment && !is_committed(*last)) {
-        // What no commit had is gone, as by "git reset --hard".
-        const FileThen committed{last->path, "committed", last->moment, 0, true};
-        steps.push_back({.before = *last, .after = committed, .whose = Whose::turns});
-        steps.push_back({.before = committed, .after = next, .whose = Whose::others});
+    const auto is_left_half = [&] { return row.past.has(Whose::turns) && is_torn(*last, next); };
+    if (!by && whose != Whose::turns && is_left_half()) whose = Whose::turns;
+    if (whose == Whose::others && next.exists() && next.path == last->path) {
+      // They may have put back what the turns had left, as "git merge --abort" does.
+      for (auto it = steps.end(); it != steps.begin(); --it) {
+        const FileStep& step = *std::prev(it);
+        if (step.whose != Whose::others && step.after.text == next.text) {
+          return void(steps.erase(it, steps.end()));
+        }
+      }
+    }
+    FileThen now = *last;
+    if (!by && whose != Whose::others) {
+      now = add_history(steps, std::move(now), next, whose);
+      if (is_same(now, next)) {
+        if (!steps.empty()) steps.back().after = next;
         return;
       }
-      if (is_rewritten_) {
-        whose = has_come && is_committed(*last) ? Whose::others : Whose::unclear;
-      } else if (row.is_cut_off || was_written_after(written, at)) {
-        whose = Whose::unclear;
+      const std::uint64_t written = next.written_at_ms;
+      if (whose == Whose::turns) {
+        row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
+      }
+      const bool is_unsure = row.is_cut_off || was_written_beside(written, at);
+      if (is_unsure && !is_left_half()) whose = Whose::unclear;
+    }
+    steps.push_back({.before = std::move(now), .after = next, .whose = whose});
+  }
+
+  // Where history has changed a file as well, its way was from what it held to what the commit had
+  // before, from there to what has come, and on. Only the second is the doing of others. Gives
+  // where that has led.
+  FileThen add_history(std::vector<FileStep>& steps, FileThen now, const FileThen& next,
+                       Whose whose) {
+    const bool was_half_merged = is_half_merged(begin_, now.path);
+    bool is_found = false;
+    for (Came& came : came_) {
+      auto change = came.extract({now.path, next.path});
+      if (!change) change = came.extract({now.path, now.path});
+      if (!change || is_half_merged(end_, next.path)) continue;
+      is_found = true;
+      auto& [before, after] = change.mapped();
+      came.erase({after.path, after.path});
+      if (was_half_merged || is_same(now, before)) {
+        before = std::move(now);
+      } else {
+        steps.push_back({.before = std::move(now), .after = before, .whose = whose});
+      }
+      steps.push_back({.before = std::move(before), .after = after, .whose = Whose::others});
+      now = std::move(after);
+    }
+    const bool is_merge = has_history_ && !is_found &&
+                          (was_half_merged || is_half_merged(end_, next.path));
+    if (!is_merge) return now;
+    steps.push_back({.before = std::move(now), .after = next, .whose = Whose::others});
+    return next;
+  }
+
+  static bool is_same(const FileThen& one, const FileThen& other) {
+    return one.path == other.path &&
+           (one.text == other.text || (!one.id.empty() && one.id == other.id));
+  }
+
+  // Notes what pulls, merges and rebases have brought between two moments.
+  void look_what_came(std::size_t begin, std::size_t end) {
+    begin_ = begin;
+    end_ = end;
+    const CheckpointSnapshot &from = work_.moments[begin], &to = work_.moments[end];
+    try {
+      note_what_came(history_.between(from.git_head, to.git_head));
+    } catch (const GitError&) {  // git forgets what no branch has, and we keep the trees
+      note_what_came({{from.head_tree.value_or(""), to.head_tree.value_or("")}});
+    }
+    has_history_ = !came_.empty() || from.under_way != to.under_way;
+  }
+
+  void note_what_came(const std::vector<HistoryJump>& jumps) {
+    came_.clear();
+    renamed_.clear();
+    for (const HistoryJump& jump : jumps) {
+      Came& came = came_.emplace_back();
+      const std::string told = changes_of(work_.workspace, jump);
+      const auto& [from, to] = jump;
+      for (const RawChange& it : raw_changes(told)) {
+        const auto then = [](std::string_view path, std::string_view id,
+                             const std::string& commit) {
+          const std::string text(id);
+          return FileThen{.path = std::string(path), .text = text, .commit = commit, .id = text};
+        };
+        const std::string_view old = it.moved_from.empty() ? it.path : it.moved_from;
+        const Change change{then(old, it.before(), from), then(it.path, it.after(), to)};
+        const bool is_copy = it.how.starts_with('C');
+        if (!is_copy) came.emplace(std::pair(old, it.path), change);
+        if (old == it.path) continue;
+        if (!is_copy) renamed_.emplace(it.path, old);
+        // Where the file hasn't followed, one has gone and another has come.
+        if (!is_copy) came.emplace(std::pair(old, old), Change{change.before, then(old, "", to)});
+        came.emplace(std::pair(it.path, it.path), Change{then(it.path, "", from), change.after});
       }
     }
-    if (!by && whose != Whose::turns && row.past.has(Whose::turns) && is_torn(*last, next)) {
-      whose = Whose::turns;
-    }
-    // Others may have put back what the turns had left, as "git merge --abort" does.
-    const bool is_others = whose == Whose::others && next.exists() && next.path == last->path;
-    for (auto it = steps.end(); is_others && it != steps.begin(); --it) {
-      const FileStep& step = *std::prev(it);
-      if (step.whose != Whose::others && step.after.text == next.text) {
-        return void(steps.erase(it, steps.end()));
-      }
-    }
-    steps.push_back({.before = *last, .after = next, .whose = whose});
+  }
+
+  // Whether history has brought the file, or taken it away.
+  bool is_of_history(const std::string& path) const {
+    return std::ranges::any_of(came_, [&](const Came& came) {
+      const auto change = came.find({path, path});
+      return change != came.end() &&
+             !(change->second.before.exists() && change->second.after.exists());
+    });
+  }
+
+  // Whether git was in the middle of a merge or the like, and had in its index what comes of the
+  // file with that.
+  bool is_half_merged(std::size_t moment, const std::string& path) const {
+    if (!has_history_ || work_.moments[moment].under_way.empty()) return false;
+    const auto file = uncommitted_[moment].find(path);
+    return file != uncommitted_[moment].end() && !file->second->in_index().empty();
   }
 
   // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.
@@ -351,14 +452,14 @@ class Timeline {
     return whole && end < left->size() && whole->starts_with(left->substr(0, end));
   }
 
-  bool is_committed(const FileThen& it) const {
-    return it.moment && !uncommitted_[*it.moment].contains(it.path);
-  }
-
-  // Whether the last of the turns' tools by that moment was over when a file was written.
-  bool was_written_after(std::uint64_t written, std::uint64_t moment) const {
+  // Whether no tool of the turns ran when a file was written last.
+  bool was_written_beside(std::uint64_t written, std::uint64_t moment) const {
+    const bool is_untold = std::ranges::any_of(work_.untold, [&](const ToolSpan& it) {
+      return it.begin <= written && written <= it.end;
+    });
     return written > 0 && std::ranges::none_of(work_.unseen, [&](const ToolSpan& it) {
-             return it.begin < moment && written <= it.end + kClockTick;
+             return it.begin < moment && written <= it.end + kClockTick &&
+                    (is_untold || it.begin <= written + kClockTick);
            });
   }
 
@@ -367,7 +468,7 @@ class Timeline {
   void join(std::vector<FileStep>& steps) const {
     std::vector<FileStep> all;
     for (FileStep& it : steps) {
-      if (all.empty() || all.back().whose != it.whose || it.after.is_committed ||
+      if (all.empty() || all.back().whose != it.whose ||
           all.back().is_reverted() != it.is_reverted() ||
           (is_kept(it.before) && !(is_kept(all.back().before) && is_kept(it.after)))) {
         all.push_back(std::move(it));
@@ -382,7 +483,8 @@ class Timeline {
   }
 
   bool is_kept(const FileThen& it) const {
-    return !it.exists() || it.moment || work_.find_kept(it.path, it.text, false);
+    return !it.exists() || it.moment || !it.commit.empty() ||
+           work_.find_kept(it.path, it.text, false);
   }
 
   // Where records say that a file was moved.
@@ -446,7 +548,16 @@ class Timeline {
   std::vector<FilePaths> left_out_;
   std::vector<std::map<std::string_view, const CheckpointFileRecord*>> uncommitted_;
   const HistoryLog history_;
-  bool is_rewritten_ = false;        // since the checkpoint that is looked at
+  // Between the moments that are looked at: what history has made of files, by their old and their
+  // new names.
+  struct Change {
+    FileThen before, after;
+  };
+  using Came = std::map<std::pair<std::string, std::string>, Change>;
+  std::vector<Came> came_;
+  std::map<std::string, std::string> renamed_;  // by it, from the new names to the old
+  std::size_t begin_ = 0, end_ = 0;
+  bool has_history_ = false;
   std::map<std::string, Row> rows_;  // by where the files are
   std::vector<FilePast> done_;       // those whose places others have taken
 };
@@ -458,5 +569,13 @@ bool FilePast::has(Whose whose) const {
 }
 
 std::vector<FilePast> pasts_of(const RetiredWork& work) { return Timeline(work).find(); }
+
+std::string changes_of(const fs::path& workspace, const HistoryJump& jump) {
+  const auto tree = [&](const std::string& commit) {
+    return commit.empty() ? empty_tree(workspace) : commit;
+  };
+  return git_bytes(workspace, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "-M",
+                               "--no-ext-diff", tree(jump.from), tree(jump.to), "--"});
+}
 
 }  // namespace brask

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <cstddef>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "base/git/history_log.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/rewind/retired_work.h"
 
@@ -20,7 +22,8 @@ struct FileThen {
   std::string text;
   std::optional<std::size_t> moment = {};  // one whose checkpoint has it
   std::uint64_t written_at_ms = 0;         // if anybody knows
-  bool is_committed = false;               // it's what the commit had at that moment
+  std::string commit = {};                 // one that has it
+  std::string id = {};                     // git's of the text, where anybody knows
 
   bool exists() const { return !text.empty(); }
 };
@@ -49,7 +52,11 @@ struct FilePast {
 // Files that the turns have changed, or may have. An edit on record belongs to who has made it. All
 // else that has changed from one checkpoint to the next belongs to the turns if a tool of theirs
 // ran meanwhile that may change any file, such as a command, and to others if none did. Where
-// others ran such a tool at the same time nobody knows.
+// others ran such a tool at the same time nobody knows. What a pull, merge or rebase has brought
+// belongs to others, whoever called it.
 std::vector<FilePast> pasts_of(const RetiredWork& work);
+
+// What differs between the two commits, as raw_changes() reads it.
+std::string changes_of(const std::filesystem::path& workspace, const HistoryJump& jump);
 
 }  // namespace brask

@@ -265,7 +265,6 @@ class BesideOthers : public SessionHold {
       return all;
     };
     const auto before = look();
-    const std::string head = git(work, {"rev-parse", "HEAD"});
     const std::string server = theirs.parent_path() / "server";
     git(work, {"pull", "-q", "--no-rebase", "--no-edit", server, "main"});
     if (!git(work, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).empty()) {
@@ -280,9 +279,6 @@ class BesideOthers : public SessionHold {
         }
       }
     }
-    // Nobody takes back what commands have done before that.
-    if (git(work, {"rev-parse", "HEAD"}) == head) return;
-    for (const auto& [path, state] : after) shared.insert(path);
   }
 
   void begin(Chat& chat) {
@@ -404,14 +400,6 @@ class BesideOthers : public SessionHold {
     return lines == lines_of(git(work, {"show", "HEAD:" + path}));
   }
 
-  // Whether the answer names the file, or the history that has the line.
-  bool is_told(const std::set<std::string>& left, const std::string& path,
-               const std::string& line) const {
-    return left.contains(path) ||
-           (left.contains("git history") &&
-            !git(work, {"log", "-1", "--format=%h", "-S" + line, "HEAD", "--", path}).empty());
-  }
-
   // What is staged and not committed.
   Files staged() const {
     Files all;
@@ -501,7 +489,7 @@ class BesideOthers : public SessionHold {
     const std::string id = turn_id(chat, chat.turns[target]);
     const auto gone = std::span(chat.turns).subspan(target);
     const Files before = read(), staged_before = staged();
-    std::set<std::string> left, perhaps_his;
+    std::set<std::string> left;
     tell((is_strict ? "roll back to " : "rewind to ") + id);
     Json done;
     try {
@@ -518,9 +506,6 @@ class BesideOthers : public SessionHold {
       if (const JsonArray* names = done["unrestoredFiles"].array()) {
         for (const Json& it : *names) left.emplace(*it.text());
       }
-      if (const JsonArray* names = done["perhapsYours"].array()) {
-        for (const Json& it : *names) perhaps_his.emplace(*it.text());
-      }
     } catch (const Failure& failure) {
       tell(std::string("  refused: ") + failure.what());
       if (read() != before) faults.push_back("A refusal has changed files");
@@ -536,14 +521,13 @@ class BesideOthers : public SessionHold {
           const auto may_go = [&] {
             // What the turns had from the commit goes with them.
             const auto from_commit = checked_out.find({path, line});
-            return retired.contains(line) || perhaps_his.contains(path) ||
+            return retired.contains(line) ||
                    (from_commit != checked_out.end() &&
                     std::ranges::count(gone, from_commit->second) > 0) ||
                    (left.contains(path) && is_committed(path, lines));
           };
           if (!is_there && !may_go()) faults.push_back(path + " has lost " + line);
-        } else if (is_there && (is_own(path) || !is_told(left, path, line)) &&
-                   !is_new_to_all(path)) {
+        } else if (is_there && (!left.contains(path) || is_own(path)) && !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }
       }
@@ -570,7 +554,7 @@ class BesideOthers : public SessionHold {
         if (is_new_to_all(it.path)) continue;
         const bool is_there = std::ranges::any_of(
             after, [&](const auto& file) { return has(after, file.first, line); });
-        if (!is_there && !is_told(left, it.path, line)) {
+        if (!is_there && !left.contains(it.path)) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }
       }

@@ -10,6 +10,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
+#include "base/text/numbers.h"
 
 namespace brask {
 
@@ -23,61 +24,69 @@ HistoryLog::HistoryLog(std::filesystem::path workspace) : workspace_(std::move(w
   // "{commit before} {commit} {who} <{address}> {time} {zone}\tcommit (amend): {subject}"
   for (std::string_view what : split_lines(log)) {
     std::string_view facts = take_until('\t', what);
-    const std::string before = named(take_until(' ', facts)), commit = named(take_until(' ', facts));
+    const std::string before = named(take_until(' ', facts));
+    const std::string commit = named(take_until(' ', facts));
+    facts.remove_prefix(std::min(facts.size(), facts.rfind("> ") + 2));
+    const auto seconds = parse_number<std::uint64_t>(take_until(' ', facts));
     const bool is_made =
         !what.starts_with("commit (merge)") &&
         std::ranges::any_of(kMaking, [&](auto it) { return what.starts_with(it); });
-    if (stops_.empty() || stops_.back().commit != before) stops_.push_back({before});
-    stops_.push_back({commit, is_made});
-    if (is_made && commit != before) made_from_.emplace(commit, before);
+    if (stops_.empty() || stops_.back() != before) stops_.push_back(before);
+    stops_.push_back(commit);
+    if (is_made && commit != before) made_[commit] = {before, seconds.value_or(0)};
   }
 }
 
 std::vector<HistoryJump> HistoryLog::between(const std::optional<std::string>& from,
+                                             std::uint64_t since,
                                              const std::optional<std::string>& to) const {
   const std::string begin = from.value_or(""), end = to.value_or("");
-  if (has_only_commits(begin, end)) return {};
+  if (has_only_commits(begin, since, end)) return {};
   // It may have been at both more than once. Any way says as much, and the shortest least else.
-  std::vector<Stop> way;
+  std::vector<std::string> way;
   std::size_t shortest = stops_.size() + 1;
   for (std::size_t at = 0, start = stops_.size(); at < stops_.size(); ++at) {
-    if (stops_[at].commit == begin) start = at;
-    if (stops_[at].commit != end || start > at || at - start >= shortest) continue;
+    if (stops_[at] == begin) start = at;
+    if (stops_[at] != end || start > at || at - start >= shortest) continue;
     shortest = at - start;
     way.assign(stops_.begin() + static_cast<std::ptrdiff_t>(start),
                stops_.begin() + static_cast<std::ptrdiff_t>(at) + 1);
   }
-  if (way.empty()) way = {{begin}, {end}};
+  if (way.empty()) way = {begin, end};
   // Who comes back to where he was has only looked elsewhere.
   for (std::size_t at = 0; at < way.size(); ++at) {
     const auto here = way.begin() + static_cast<std::ptrdiff_t>(at);
-    const auto last = std::find_if(way.rbegin(), std::make_reverse_iterator(here + 1),
-                                   [&](const Stop& it) { return it.commit == here->commit; });
+    const auto last = std::find(way.rbegin(), std::make_reverse_iterator(here + 1), *here);
     way.erase(here + 1, last.base());
   }
   std::vector<HistoryJump> jumps;
   for (std::size_t at = 1; at < way.size(); ++at) {
-    const std::string& before = way[at - 1].commit;
-    if (way[at].is_made) continue;
+    const std::string& before = way[at - 1];
+    if (has_only_commits(before, since, way[at])) continue;
     const bool goes_on = !jumps.empty() && jumps.back().to == before;
     if (goes_on) {
-      jumps.back().to = way[at].commit;
+      jumps.back().to = way[at];
     } else {
-      jumps.push_back({before, way[at].commit});
+      jumps.push_back({before, way[at]});
     }
   }
   std::erase_if(jumps, [&](const HistoryJump& it) {
-    return has_only_commits(it.from, it.to) ||
+    return has_only_commits(it.from, since, it.to) ||
            (!it.from.empty() && !it.to.empty() &&
             run_git(workspace_, {"merge-base", "--is-ancestor", it.to, it.from}).status.success());
   });
   return jumps;
 }
 
-bool HistoryLog::has_only_commits(const std::string& from, const std::string& to) const {
+bool HistoryLog::has_only_commits(const std::string& from, std::uint64_t since,
+                                  const std::string& to) const {
   std::set<std::string> seen;
-  for (std::string at = to; at != from; at = made_from_.at(at)) {
-    if (!made_from_.contains(at) || !seen.insert(at).second) return false;
+  for (std::string at = to; at != from;) {
+    const auto made = made_.find(at);
+    if (made == made_.end() || made->second.seconds < since || !seen.insert(at).second) {
+      return false;
+    }
+    at = made->second.from;
   }
   return true;
 }

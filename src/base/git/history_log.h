@@ -2,6 +2,7 @@
 // git's log of where it stood.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -21,21 +22,21 @@ class HistoryLog {
 
   // The pulls, merges and rebases on that way, in order. None where there were only commits that
   // were made there, nor where commits have only gone, as by "git reset". A way that the log
-  // doesn't know is one jump.
-  std::vector<HistoryJump> between(const std::optional<std::string>& from,
+  // doesn't know is one jump. It began in that second or later.
+  std::vector<HistoryJump> between(const std::optional<std::string>& from, std::uint64_t since,
                                    const std::optional<std::string>& to) const;
 
  private:
-  struct Stop {
-    std::string commit;
-    bool is_made = false;  // by a commit there, right after the stop before
+  struct Made {
+    std::string from;
+    std::uint64_t seconds = 0;
   };
   // Whether all that the later one has more was committed there.
-  bool has_only_commits(const std::string& from, const std::string& to) const;
+  bool has_only_commits(const std::string& from, std::uint64_t since, const std::string& to) const;
 
   const std::filesystem::path workspace_;
-  std::vector<Stop> stops_;
-  std::map<std::string, std::string> made_from_;  // commits that were made there
+  std::vector<std::string> stops_;
+  std::map<std::string, Made> made_;  // commits that were made there
 };
 
 }  // namespace brask

@@ -32,7 +32,9 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   Reasons changed;
   const auto git = git_around(work.workspace);
   if (!git || now.branches.empty() || work.unseen.empty()) return changed;
-  const bool is_plain = HistoryLog(work.workspace).between(then.git_head, now.git_head).empty();
+  const bool is_plain = HistoryLog(work.workspace)
+                            .between(then.git_head, then.whole_until() / 1000, now.git_head)
+                            .empty();
   const auto has_moved = [&](const std::string& branch) {
     const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / branch);
     return work.ran_unseen(moved, moved);
@@ -75,10 +77,11 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   compare("branch", then.branches, now.branches);
   compare("tag", then.tags, now.tags);
   if (!is_plain && !changed.contains("git branch: " + now.git_branch.value_or(""))) {
-    changed.emplace("git history",
-                    fill_in("It has got more than commits that were made here, as by a pull. What has "
-                            "come with that stays: \"git diff {} HEAD\" shows it",
-                            then.git_head.value_or("")));
+    changed.emplace(
+        "git history",
+        fill_in("It has got more than commits that were made here, as by a pull. What has "
+                "come with that stays: \"git diff {} HEAD\" shows it",
+                then.git_head.value_or("")));
   }
   return changed;
 }
@@ -119,9 +122,10 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
   // What the index had of these would take back for everybody what has come.
   FilePaths came;
   if (!work.moments.empty()) {
+    const CheckpointSnapshot& then = work.moments.front();
     for (const HistoryJump& jump :
          HistoryLog(work.workspace)
-             .between(work.moments.front().git_head, work.moments.back().git_head)) {
+             .between(then.git_head, then.whole_until() / 1000, work.moments.back().git_head)) {
       const std::string told = changes_of(work.workspace, jump);
       for (const RawChange& it : raw_changes(told)) came.emplace(it.path);
     }

@@ -33,8 +33,7 @@ namespace {
 constexpr const char* kOthersToo =
     "Somebody else may have changed it as well, or git, and nobody can tell these changes apart";
 constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
-constexpr const char* kAgain =
-    ". Going back to this message again gives it what it held then";
+constexpr const char* kAgain = ". Going back to this message again gives it what it held then";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // All that is in a folder, but for folders.

@@ -934,8 +934,7 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   EXPECT_THAT(left_by(plan), testing::ElementsAre("new", "old", "reset"));
 }
 
-// Who pushes next would take them back for everybody. What commands had done before that stays,
-// too, and is named where no commit has it.
+// Who pushes next would take them back for everybody.
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   const TemporaryDirectory folder;
   const auto in_shell = [&](const std::string& line) {
@@ -948,21 +947,20 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   };
   struct Case {
     std::string command;
-    std::vector<std::string> restored = {}, left = {};
+    std::vector<std::string> restored = {}, removed = {};
   };
   for (const auto& it : std::vector<Case>{
-           {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs"},
-           {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs"},
+           {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
+            {"own"}},
+           {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs", {"own"}},
            {"git fetch -q $theirs; git rebase -q FETCH_HEAD"},
-           {"git pull -q $theirs; echo agent >> price; rm own; git add -A",
-            {"own"},
-            {"own", "price"}},
-           {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs"},
-           {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A",
-            {},
-            {"price"}},
+           {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own", "price"}},
+           {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs",
+            {"price"},
+            {"cost"}},
+           {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A", {"price"}},
            // The user's own branch.
-           {"echo agent >> own; git merge -q his", {}, {"own"}},
+           {"echo agent >> own; git merge -q his", {"own"}},
            {"git commit -qm 1 --allow-empty; git rebase -q main his; git switch -q main; "
             "git merge -q his"},
            // Nothing has come.
@@ -972,7 +970,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "
-        "a@b; printf '1\\n2\\n3\\n4\\n' | tee own > price; git add .; git commit -qm 1; "
+        "a@b; seq 9 | tee own > price; git add .; git commit -qm 1; "
         "git clone -q . $theirs");
     const auto then = capture("then");
     in_shell(
@@ -986,13 +984,18 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     done.moments.insert(done.moments.begin(), then);
     RestorePlan plan = plan_restore(done);
     EXPECT_EQ(plan.restored, it.restored) << it.command;
-    EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
-    EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
+    EXPECT_EQ(plan.removed, it.removed) << it.command;
+    EXPECT_THAT(left_by(plan), testing::IsEmpty()) << it.command;
+    apply(plan);
+    const std::string text = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
+    EXPECT_EQ(read_file(work / "own"), text) << it.command;
+    EXPECT_EQ(read_file(work / "price"), (fs::exists(work / "new") ? "theirs" : "") + text)
+        << it.command;
   }
 }
 
-// Git has all else, but this nobody.
-TEST_F(Restore, BringsBackWhatWasInNoCommitThoughHistoryHasMoved) {
+// No commit has his line.
+TEST_F(Restore, BringsBackWhatAResetHasThrownAway) {
   for (const char* text : {"1\n2\n3\n4\n5\n", "1\n2\n3\n4\n5 more\n"}) {
     work.write("f", text);
     work.commit();
@@ -1003,7 +1006,7 @@ TEST_F(Restore, BringsBackWhatWasInNoCommitThoughHistoryHasMoved) {
   work.git({"reset", "-q", "--hard", "HEAD~1"});
   fs::remove(work / "new");
   restore(then);
-  EXPECT_EQ(read_file(work / "f"), "1\nhis\n2\n3\n4\n5\n");
+  EXPECT_EQ(read_file(work / "f"), "1\nhis\n2\n3\n4\n5 more\n");
   EXPECT_EQ(read_file(work / "new"), "his");
 }
 

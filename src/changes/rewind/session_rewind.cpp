@@ -413,18 +413,22 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", step);
   };
-  if (!done.waiting.empty()) {
+  if (!done.waiting.empty() || !done.later.empty()) {
     tidy_up([&] {
       const Undos& undos = reviews_.undos();
       const auto later = undos.begin(
           {.session_id = id, .root = *way.scope.workspace_path, .id = request.target_turn_id});
-      for (const FileChange& it : done.waiting) {
-        FileState then = left_by(it);
-        then.mode = it.mode;
-        later->keep(it.path, std::move(then), look(it.path));
+      for (const auto* const all : {&done.waiting, &done.later}) {
+        for (const FileChange& it : *all) {
+          FileState then = left_by(it);
+          then.mode = it.mode;
+          later->keep(it.path, std::move(then), look(it.path));
+        }
       }
       later->save();
-      undos.note_again(id, done.undo.value(), request.target_turn_id);
+      if (!done.waiting.empty()) {
+        undos.note_again(id, done.undo.value(), request.target_turn_id);
+      }
     });
   }
   // The next turn may have the same index as the first that went.
@@ -483,7 +487,7 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   done.replaced = std::move(files.plan.restored);
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
-  std::ranges::move(files.plan.later, std::back_inserter(done.waiting));
+  done.later = std::move(files.plan.later);
   if (!workspace.empty()) done.undo = files.undo;
   const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
   try {

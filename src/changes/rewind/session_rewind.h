@@ -63,8 +63,8 @@ struct GoneBack {
   // Files of these that the user may have written as well: commands have, or he meanwhile.
   std::vector<std::string> doubtful = {};
   Reasons left = {};                     // files that may have changed, and stay
-  // Of these: another program is writing them, or nobody can tell the changes apart.
-  std::vector<FileChange> waiting = {};
+  std::vector<FileChange> waiting = {};  // of these: another program is writing them
+  std::vector<FileChange> later = {};    // as RestorePlan has it
   std::optional<std::string> undo = {};
   std::optional<std::string> head_then = {};  // the commit, if the branch stands on another now
   std::optional<RecoveryRequired> stuck = {};

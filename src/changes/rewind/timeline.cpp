@@ -90,6 +90,11 @@ class Timeline {
   }
 
  private:
+  // What history has made of files, by their old and their new names.
+  struct Change {
+    FileThen before, after;
+  };
+  using Came = std::map<std::pair<std::string, std::string>, Change>;
   struct Row {
     FilePast past;
     std::optional<FileThen> last = {};
@@ -315,7 +320,10 @@ class Timeline {
       if (!steps.empty() && steps.back().after.text == next.text) steps.back().after = *row.last;
       return;
     }
-    Whose whose = by.value_or(work_.whose(next.path, since, at, row.is_on_record));
+    // Who has begun after it was written last hasn't done so.
+    const bool tells = next.path == last->path && since < next.written_at_ms;
+    const std::uint64_t until = tells ? std::min(at, next.written_at_ms + kClockTick) : at;
+    Whose whose = by.value_or(work_.whose(next.path, since, until, row.is_on_record));
     const auto is_left_half = [&] { return row.past.has(Whose::turns) && is_torn(*last, next); };
     if (!by && whose != Whose::turns && is_left_half()) whose = Whose::turns;
     if (whose == Whose::others && next.exists() && next.path == last->path) {
@@ -338,7 +346,7 @@ class Timeline {
       if (whose == Whose::turns) {
         row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
       }
-      const bool is_unsure = row.is_cut_off || was_written_beside(written, at);
+      const bool is_unsure = row.is_cut_off || was_written_beside(written, since, at);
       if (is_unsure && !is_left_half()) whose = Whose::unclear;
     }
     steps.push_back({.before = std::move(now), .after = next, .whose = whose});
@@ -354,6 +362,7 @@ class Timeline {
     for (Came& came : came_) {
       auto change = came.extract({now.path, next.path});
       if (!change) change = came.extract({now.path, now.path});
+      if (!change && has_changed(came, next.path)) change = came.extract({next.path, next.path});
       if (!change || is_half_merged(end_, next.path)) continue;
       is_found = true;
       auto& [before, after] = change.mapped();
@@ -363,13 +372,20 @@ class Timeline {
       } else {
         steps.push_back({.before = std::move(now), .after = before, .whose = whose});
       }
-      steps.push_back({.before = std::move(before), .after = after, .whose = Whose::others});
+      steps.push_back({.before = std::move(before), .after = after, .whose = who_came_});
       now = std::move(after);
     }
-    const bool is_merge = has_history_ && !is_found &&
-                          (was_half_merged || is_half_merged(end_, next.path));
+    const bool is_merge =
+        has_history_ && !is_found && (was_half_merged || is_half_merged(end_, next.path));
     if (!is_merge) return now;
-    steps.push_back({.before = std::move(now), .after = next, .whose = Whose::others});
+    if (!steps.empty() && is_same(steps.back().before, next)) {
+      steps.pop_back();  // that was taken back, as by "git merge --abort"
+    } else {
+      const bool is_settled = was_half_merged && next.exists();
+      steps.push_back({.before = std::move(now),
+                       .after = next,
+                       .whose = is_settled ? Whose::unclear : Whose::others});
+    }
     return next;
   }
 
@@ -384,8 +400,10 @@ class Timeline {
     end_ = end;
     const CheckpointSnapshot &from = work_.moments[begin], &to = work_.moments[end];
     try {
-      note_what_came(history_.between(from.git_head, to.git_head));
+      who_came_ = Whose::others;
+      note_what_came(history_.between(from.git_head, from.whole_until() / 1000, to.git_head));
     } catch (const GitError&) {  // git forgets what no branch has, and we keep the trees
+      who_came_ = Whose::unclear;
       note_what_came({{from.head_tree.value_or(""), to.head_tree.value_or("")}});
     }
     has_history_ = !came_.empty() || from.under_way != to.under_way;
@@ -420,10 +438,13 @@ class Timeline {
   // Whether history has brought the file, or taken it away.
   bool is_of_history(const std::string& path) const {
     return std::ranges::any_of(came_, [&](const Came& came) {
-      const auto change = came.find({path, path});
-      return change != came.end() &&
-             !(change->second.before.exists() && change->second.after.exists());
+      return came.contains({path, path}) && !has_changed(came, path);
     });
+  }
+  // Whether it was there before and after.
+  static bool has_changed(const Came& came, const std::string& path) {
+    const auto change = came.find({path, path});
+    return change != came.end() && change->second.before.exists() && change->second.after.exists();
   }
 
   // Whether git was in the middle of a merge or the like, and had in its index what comes of the
@@ -452,12 +473,12 @@ class Timeline {
     return whole && end < left->size() && whole->starts_with(left->substr(0, end));
   }
 
-  // Whether no tool of the turns ran when a file was written last.
-  bool was_written_beside(std::uint64_t written, std::uint64_t moment) const {
-    const bool is_untold = std::ranges::any_of(work_.untold, [&](const ToolSpan& it) {
-      return it.begin <= written && written <= it.end;
-    });
-    return written > 0 && std::ranges::none_of(work_.unseen, [&](const ToolSpan& it) {
+  // Whether no tool of the turns ran when a file was written last, if that was between these times:
+  // what moves with its folder keeps an older one.
+  bool was_written_beside(std::uint64_t written, std::uint64_t since, std::uint64_t moment) const {
+    const bool is_untold = std::ranges::any_of(
+        work_.untold, [&](const ToolSpan& it) { return it.begin <= written && written <= it.end; });
+    return written > since && std::ranges::none_of(work_.unseen, [&](const ToolSpan& it) {
              return it.begin < moment && written <= it.end + kClockTick &&
                     (is_untold || it.begin <= written + kClockTick);
            });
@@ -548,16 +569,11 @@ class Timeline {
   std::vector<FilePaths> left_out_;
   std::vector<std::map<std::string_view, const CheckpointFileRecord*>> uncommitted_;
   const HistoryLog history_;
-  // Between the moments that are looked at: what history has made of files, by their old and their
-  // new names.
-  struct Change {
-    FileThen before, after;
-  };
-  using Came = std::map<std::pair<std::string, std::string>, Change>;
-  std::vector<Came> came_;
+  std::vector<Came> came_;                      // between the moments that are looked at
   std::map<std::string, std::string> renamed_;  // by it, from the new names to the old
   std::size_t begin_ = 0, end_ = 0;
   bool has_history_ = false;
+  Whose who_came_ = Whose::others;
   std::map<std::string, Row> rows_;  // by where the files are
   std::vector<FilePast> done_;       // those whose places others have taken
 };

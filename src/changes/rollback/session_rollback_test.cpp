@@ -203,8 +203,7 @@ TEST_F(RollbackTest, GoesBackOnceTheMergeHasEndedThatACommandHasBegun) {
   capture(1, TurnCheckpointBoundary::after_turn);
   save(1);
   const Json done = go_back();
-  EXPECT_EQ(done["restoredFiles"], JsonArray()) << write_json(done);
-  EXPECT_TRUE(done["unrestoredReasons"]["new"].text()) << write_json(done);
+  EXPECT_EQ(done["restoredFiles"], JsonArray{"new"}) << write_json(done);
   EXPECT_EQ(read_file(work / "part/file"), "both");
 }
 
@@ -471,8 +470,7 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   work.write("accepted", "user\n" + edited);
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "accepted"), "user\n" + base);
-  // Nobody can tell what the command itself has written from what it has brought.
-  EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\ncommand\n");
+  EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\n");
 }
 
 // The stash stays as a command has left it. Who does as he is told has all of it again.

@@ -15,7 +15,6 @@
 namespace brask {
 
 HistoryLog::HistoryLog(std::filesystem::path workspace) : workspace_(std::move(workspace)) {
-  constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
   const auto git = git_directories(workspace_);
   const std::string log = git ? readable_file(git->own / "logs/HEAD").value_or("") : "";
   const auto named = [](std::string_view id) {
@@ -28,9 +27,9 @@ HistoryLog::HistoryLog(std::filesystem::path workspace) : workspace_(std::move(w
     const std::string commit = named(take_until(' ', facts));
     facts.remove_prefix(std::min(facts.size(), facts.rfind("> ") + 2));
     const auto seconds = parse_number<std::uint64_t>(take_until(' ', facts));
-    const bool is_made =
-        !what.starts_with("commit (merge)") &&
-        std::ranges::any_of(kMaking, [&](auto it) { return what.starts_with(it); });
+    // What is picked may be somebody else's.
+    const bool is_made = (what.starts_with("commit") && !what.starts_with("commit (merge)")) ||
+                         what.starts_with("revert");
     if (stops_.empty() || stops_.back() != before) stops_.push_back(before);
     stops_.push_back(commit);
     if (is_made && commit != before) made_[commit] = {before, seconds.value_or(0)};

@@ -151,6 +151,14 @@ Parked parked_now(const Parked& entries) {
   return all;
 }
 
+std::uint64_t parked_at(const fs::path& directory) {
+  const auto at = references_of(directory);
+  if (!at) return 0;
+  // Git removes the log with the last entry.
+  const std::uint64_t changed = change_time(*at / "logs/refs/stash");
+  return changed > 0 ? changed : change_time(*at / "logs/refs");
+}
+
 Parked without_parked(Parked all, const Parked& others) {
   std::set<std::string> commits;
   for (const std::string& it : others) commits.insert(parked_commit(it));

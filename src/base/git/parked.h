@@ -24,6 +24,8 @@ std::string parked_commit(std::string_view entry);
 std::uint64_t parked_time(std::string_view entry);  // in seconds
 // The same as if somebody had just parked them.
 Parked parked_now(const Parked& entries);
+// The latest time at which that may have changed, as change_time() has it.
+std::uint64_t parked_at(const std::filesystem::path& directory);
 
 // The log of the stash that the working trees of a repository share, by that directory, has all
 // entries. Git finds the newest in another way, which this mends where somebody has been stopped in

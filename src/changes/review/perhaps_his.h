@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "changes/review/turn_steps.h"
+
 namespace brask {
 
 // What has become of a file while a command ran, and when.
@@ -14,8 +16,10 @@ struct ChangeBeside {
   std::uint64_t at_ms = 0;
 };
 
-// Of long rows of files that were written one right after the other, as formatters do, only the
-// folders at the top: a hand saves a file or two at a time.
-std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes);
+// A hand saves a file or two at a time, so what was written alone comes first. Of long rows of
+// files that were written one right after the other, as formatters do, there are only the folders
+// at the top. What one of these `tools` has written right when it began is its own.
+std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes,
+                                     const std::vector<ToolSpan>& tools);
 
 }  // namespace brask

@@ -550,7 +550,7 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
   std::ranges::sort(rejected.files);
-  rejected.perhaps_his = perhaps_his(std::move(beside));
+  rejected.perhaps_his = perhaps_his(std::move(beside), {});
   note_taken_back(all, begun_at_ms);
   name_stash(all, rejected);
   forget(review, session, [&](const OperationRecord& it) {

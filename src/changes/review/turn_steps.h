@@ -38,6 +38,7 @@ struct ToolSpan {
   std::uint64_t end = 0;
   // Whether what was done meanwhile to edited files is among the edits.
   bool is_watched = false;
+  bool is_late = false;  // as a TurnStep has it
 };
 
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
@@ -66,7 +67,7 @@ struct TurnStep {
 
   // When it was over at the latest.
   std::uint64_t end() const;
-  ToolSpan span() const { return {begun_at_ms, end(), ended_at_ms > 0}; }
+  ToolSpan span() const { return {begun_at_ms, end(), ended_at_ms > 0, is_late}; }
   // Whether it's what somebody has found in a file when a tool was over that had run between these
   // times and names no file, such as a command.
   bool was_left_by_tool(std::uint64_t begin, std::uint64_t end) const {

@@ -138,12 +138,12 @@ class Planner {
   void keep_for_later(const FilePast& past) {
     const std::string& now = past.path();
     const auto left = plan_.left.find(now);
-    const auto first = std::ranges::find_if(
-        past.steps, [](const FileStep& it) { return it.whose != Whose::others; });
-    const FileThen& then = first->before;
-    const bool was_saved = then.exists() && then.written_at_ms > 0;  // and not committed
-    if (left == plan_.left.end() || !was_saved) return;
-    const auto held = state_of(then);
+    const auto was_saved = [](const FileStep& it) {  // and not committed
+      return it.whose != Whose::others && it.before.exists() && it.before.written_at_ms > 0;
+    };
+    const auto last = std::find_if(past.steps.rbegin(), past.steps.rend(), was_saved);
+    if (left == plan_.left.end() || last == past.steps.rend()) return;
+    const auto held = state_of(last->before);
     if (!held || !held->content || has_same_content(*held, look(work_.workspace / now))) return;
     left->second += kAgain;
     plan_.later.push_back({.path = work_.workspace / now,

@@ -12,6 +12,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
+#include "base/git/parked.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
@@ -392,9 +393,11 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       note_names(now);
       if (then.git_head != now.git_head) done.head_then = then.git_head;
       files.plan.left.merge(changed_names(then, now, files.work));
-      if (!files.work.unseen.empty()) files.plan.left.merge(changed_stash(then));
     });
   }
+  const bool may_have_parked = with_files && way.checkpoint && !files.work.unseen.empty();
+  const std::uint64_t parked = may_have_parked ? parked_at(way.checkpoint->workspace_path) : 0;
+  const bool has_parked = may_have_parked && files.work.ran_unseen(parked, parked);
 
   if (metadata) {
     plan.files =
@@ -413,6 +416,14 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", step);
   };
+  if (may_have_parked) {
+    tidy_up([&] {
+      const CheckpointSnapshot& then = way.checkpoint->snapshot;
+      // What a command has taken from the stash is gone from the files as well.
+      if (has_parked && then.parked) park_again(then.workspace_path, *then.parked);
+      done.left.merge(changed_stash(then));
+    });
+  }
   if (!done.waiting.empty() || !done.later.empty()) {
     tidy_up([&] {
       const Undos& undos = reviews_.undos();
@@ -514,7 +525,7 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   std::erase_if(files.plan.beside, [&](const ChangeBeside& it) {
     return !all.contains(it.path) || absent.contains(workspace / it.path);
   });
-  done.doubtful = perhaps_his(std::move(files.plan.beside));
+  done.doubtful = perhaps_his(std::move(files.plan.beside), files.work.unseen);
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(workspace / path);
   for (const auto& [old, now] : files.plan.renamed) {

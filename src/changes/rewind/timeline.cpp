@@ -13,6 +13,7 @@
 #include "base/git/history_log.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
@@ -416,7 +417,9 @@ class Timeline {
       Came& came = came_.emplace_back();
       const std::string told = changes_of(work_.workspace, jump);
       const auto& [from, to] = jump;
+      const FilePaths removed = removed_by(jump);
       for (const RawChange& it : raw_changes(told)) {
+        if (it.mode == it.kNone && !removed.contains(it.path)) continue;  // its commit has gone
         const auto then = [](std::string_view path, std::string_view id,
                              const std::string& commit) {
           const std::string text(id);
@@ -433,6 +436,20 @@ class Timeline {
         came.emplace(std::pair(it.path, it.path), Change{then(it.path, "", from), change.after});
       }
     }
+  }
+
+  // The files that the commits have removed which have come with it.
+  FilePaths removed_by(const HistoryJump& jump) const {
+    const Output base = run_git(work_.workspace, {"merge-base", jump.from, jump.to});
+    const HistoryJump since = {base.status.success() ? std::string(trim(base.text)) : jump.from,
+                               jump.to};
+    const std::string told = changes_of(work_.workspace, since);
+    FilePaths removed;
+    for (const RawChange& it : raw_changes(told)) {
+      if (it.mode == it.kNone) removed.emplace(it.path);
+      if (!it.moved_from.empty()) removed.emplace(it.moved_from);
+    }
+    return removed;
   }
 
   // Whether history has brought the file, or taken it away.

@@ -346,16 +346,16 @@ class BesideOthers : public SessionHold {
       } else if (what == 11) {
         git(work, {"commit", "-qam", "Agent's"});
         tell(turn + " commits");
-      } else if (what < 14) {
-        pull();
-        tell(turn + " pulls");
-      } else if (what == 14) {
+      } else if (what < 15) {
         const Files before = read();
-        git(work, {"checkout", "--", path});
-        for (const std::string& line : lines_of(read_file(work / path).value_or(""))) {
-          if (!has(before, path, line)) checked_out[{path, line}] = chat.turns.back();
+        what < 14 ? pull() : void(git(work, {"checkout", "--", path}));
+        for (const auto& [file, lines] : read()) {
+          for (const std::string& line : lines) {
+            const bool is_back = line.front() != 'C' && !has(before, file, line);
+            if (is_back) checked_out[{file, line}] = chat.turns.back();
+          }
         }
-        tell(turn + " checks out " + path);
+        tell(turn + (what < 14 ? " pulls" : " checks out " + path));
       }
     });
   }

@@ -473,8 +473,8 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\n");
 }
 
-// The stash stays as a command has left it. Who does as he is told has all of it again.
-TEST_F(RollbackTest, SaysHowWhatWasParkedComesBack) {
+// "Reject" says how. Going back does it.
+TEST_F(RollbackTest, BringsBackWhatWasParked) {
   const auto in_shell = [&](const std::string& lines) {
     return run({.program = "sh", .arguments = {"-ec", lines}, .directory = work.path()}).text;
   };
@@ -497,9 +497,8 @@ TEST_F(RollbackTest, SaysHowWhatWasParkedComesBack) {
   const std::string way = "git stash store " + before.substr(0, before.size() - 1);
   EXPECT_THAT(rejected.remarks, testing::ElementsAre(testing::HasSubstr(way)));
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_THAT(write_json(done["unrestoredReasons"]), testing::HasSubstr(way));
+  EXPECT_TRUE(done["unrestoredReasons"].is_null()) << write_json(done);
   EXPECT_EQ(read_file(work / "part/file"), "0");
-  in_shell(way);
   EXPECT_EQ(in_shell(look), before);
 }
 

@@ -98,6 +98,9 @@ void NewEdits::note(OperationRecord& edit, std::string before, const FileState& 
               .file_path = edit.file_path,
               .before = std::move(before),
               .after = digest_of(after),
+              .mode_before = edit.before.mode,
+              .mode_after = after.mode,
+              .folder_mode = edit.folder_mode,
               .identity = is_here ? file_identity(review_.place_of(edit.file_path)) : ""});
 }
 

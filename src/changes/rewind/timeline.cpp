@@ -382,7 +382,7 @@ class Timeline {
   }
 
   bool is_kept(const FileThen& it) const {
-    return !it.exists() || it.moment || work_.find_kept(it.path, it.text, false);
+    return !it.exists() || it.moment || work_.texts.contains(it.text);
   }
 
   // Where records say that a file was moved.

@@ -88,6 +88,7 @@ void NewEdits::note(OperationRecord& edit, std::string before, const FileState& 
   edit.timestamp_nanos = static_cast<std::uint32_t>(now % kSecond);
   const std::uint64_t ended_at_ms = edit.time_ms();
   const bool is_here = after.exists && !review_.index().connection_id;
+  const fs::path place = is_here ? review_.place_of(edit.file_path) : fs::path();
   noted_.add({.turn_id = edit.turn_id,
               .turn_index = edit.turn_index,
               // Others may have kept a checkpoint since the file was written.
@@ -99,9 +100,9 @@ void NewEdits::note(OperationRecord& edit, std::string before, const FileState& 
               .before = std::move(before),
               .after = digest_of(after),
               .mode_before = edit.before.mode,
-              .mode_after = after.mode,
+              .mode_after = after.mode || !is_here ? after.mode : glance(place).mode,
               .folder_mode = edit.folder_mode,
-              .identity = is_here ? file_identity(review_.place_of(edit.file_path)) : ""});
+              .identity = is_here ? file_identity(place) : ""});
 }
 
 void NewEdits::save(const EventBus& events) {

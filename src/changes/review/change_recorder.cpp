@@ -88,6 +88,7 @@ void NewEdits::note(OperationRecord& edit, std::string before, const FileState& 
   edit.timestamp_nanos = static_cast<std::uint32_t>(now % kSecond);
   const std::uint64_t ended_at_ms = edit.time_ms();
   const bool is_here = after.exists && !review_.index().connection_id;
+  const fs::path place = is_here ? review_.place_of(edit.file_path) : fs::path();
   noted_.add({.turn_id = edit.turn_id,
               .turn_index = edit.turn_index,
               // Others may have kept a checkpoint since the file was written.
@@ -98,7 +99,10 @@ void NewEdits::note(OperationRecord& edit, std::string before, const FileState& 
               .file_path = edit.file_path,
               .before = std::move(before),
               .after = digest_of(after),
-              .identity = is_here ? file_identity(review_.place_of(edit.file_path)) : ""});
+              .mode_before = edit.before.mode,
+              .mode_after = after.mode || !is_here ? after.mode : glance(place).mode,
+              .folder_mode = edit.folder_mode,
+              .identity = is_here ? file_identity(place) : ""});
 }
 
 void NewEdits::save(const EventBus& events) {

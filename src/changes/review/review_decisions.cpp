@@ -136,7 +136,6 @@ struct Rejection {
   std::vector<TurnSteps> steps = {};  // of everybody, since the first of the edits
   std::set<std::string> turns = {};   // that have made them
   Files files = {};
-  std::set<fs::path> names = {};  // by which anybody may have these on record
   std::map<fs::path, Index> indexes = {};
 
   // Git's, as it was when the rejection began. Throws Failure.
@@ -260,8 +259,6 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
     if (!file.stays.empty()) continue;
     going.push_back(&it);
     folders.push_back(place.parent_path());
-    all.names.insert(place);
-    all.names.insert(file.names.begin(), file.names.end());
     if (!file.names.contains(place)) moved.push_back(place);
   }
   if (going.empty()) return;
@@ -273,7 +270,6 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
     file.present = kept->keep(place, file.present, file.wanted,
                               file.is_moved ? file.names : std::set<fs::path>());
   }
-  keep_records(review, all.scope.session_id, all.names, all.kept());
   begin_half(review, all.scope.session_id, all.scope.id);
   kept->save();
   // Where others have moved a file the session's steps don't know it. What happens there is on
@@ -347,42 +343,29 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
 }
 
 // Files get the same treatment in the index as on the disk. What commands of these turns have
-// staged of others isn't staged any more either, once nothing of a turn is up for review. Gives
-// what the user has to hear of that.
+// staged of others isn't staged any more either, once nothing of the session is up for review.
+// Gives what the user has to hear of that.
 std::vector<std::string> unstage_edits(Rejection& all) {
-  std::set<std::string> open_turns;
-  for (const OperationRecord& it : all.session.operations) {
-    open_turns.insert(it.turn_id.value_or(""));
-  }
-  std::set<std::pair<std::string, fs::path>> left;  // what the turns have edited, and stays
-  for (const TurnStep& it : all.noted.steps) {
-    if (it.file_path && !it.is_gone) {
-      left.emplace(it.turn_id.value_or(""), all.review.place_of(*it.file_path));
-    }
-  }
   std::vector<std::string> remarks;
   for (auto& [top, edits] : edits_by_tree(all)) {
     const auto whose = [&](const fs::path& place, std::uint64_t begin, std::uint64_t end) {
       const bool is_edited = edits.contains(place.lexically_relative(top).native());
-      bool goes = false, stays = false;
+      if (!is_edited && !all.session.operations.empty()) return Whose::others;
+      bool ran_own = false, ran_beside = false;
       for (const TurnSteps& its : all.steps) {
         const bool is_own = its.session_id == all.session.session_id;
         for (const TurnStep& it : its.steps) {
-          const std::string turn = it.turn_id.value_or("");
           if (it.file_path) {
-            stays |= !is_own && it.is_claim() && begin <= it.end() &&
-                     all.review.place_of(*it.file_path) == place;
-          } else if (it.end() <= begin || end <= it.begun_at_ms) {
-            continue;
-          } else if (!is_own || !all.turns.contains(turn)) {
-            stays |= !it.directory || is_within(place, *it.directory);
-          } else {
-            const bool is_open = !is_edited && open_turns.contains(turn);
-            (is_open || left.contains({turn, place}) ? stays : goes) = true;
+            ran_beside |= !is_own && it.is_claim() && begin <= it.end() &&
+                          all.review.place_of(*it.file_path) == place;
+          } else if (begin < it.end() && it.begun_at_ms < end) {
+            const bool is_meant = is_own && all.turns.contains(it.turn_id.value_or(""));
+            const bool is_there = !it.directory || is_within(place, *it.directory);
+            (is_meant ? ran_own : ran_beside) |= is_meant || is_there;
           }
         }
       }
-      return !goes ? Whose::others : stays ? Whose::unclear : Whose::turns;
+      return !ran_own ? Whose::others : ran_beside ? Whose::unclear : Whose::turns;
     };
     std::set<std::string> unclear;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
@@ -419,37 +402,37 @@ SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
   return review.index().sessions.contains(session_id) ? &review.edit(session_id) : nullptr;
 }
 
+void forget(SessionEdits& session, const auto& is_decided) {
+  std::erase_if(session.operations, is_decided);
+  session.updated_at_ms = now_ms();
+}
+
 void accept(OpenReview& review, const std::string& session_id, const auto& is_accepted) {
   SessionEdits* const session = find_session(review, session_id);
   if (!session) return;
-  std::erase_if(session->operations, [&](const OperationRecord& it) {
-    if (!is_accepted(it)) return false;
-    review.set_baseline(it.file_path, it.after);
-    return true;
-  });
-  session->updated_at_ms = now_ms();
+  forget(*session, is_accepted);
   review.save();
-}
-
-void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
-  review.keep_baselines(session, is_decided);
-  std::erase_if(session.operations, is_decided);
-  session.updated_at_ms = now_ms();
 }
 
 // A rejection is a step of its own, and nobody's turn: who goes back later leaves it to the user.
 // Where lines of an edit stay it's still the doing of its turn.
 void note_taken_back(Rejection& all, std::uint64_t begun_at_ms) {
+  if (all.files.empty()) return;
   const OpenReview& review = all.review;
   std::set<std::pair<std::uint64_t, fs::path>> gone;
+  std::vector<OperationRecord> edits;
+  std::vector<TurnStep> steps;
   for (const auto& [place, file] : all.files) {
     for (const OperationRecord* it : file.records) {
+      edits.push_back(*it);
       const bool is_whole = !file.has_collisions && !file.is_unclear;
       if (is_whole) gone.emplace(it->time_ms(), review.place_of(it->file_path));
     }
   }
   for (TurnStep& it : all.noted.steps) {
-    it.is_gone |= it.file_path && gone.contains({it.ended_at_ms, review.place_of(*it.file_path)});
+    if (it.is_gone || !it.file_path) continue;
+    it.is_gone = gone.contains({it.ended_at_ms, review.place_of(*it.file_path)});
+    if (it.is_gone) steps.push_back(it);
   }
   for (const auto& [place, file] : all.files) {
     all.noted.add({.turn_index = file.records.back()->turn_index,
@@ -461,7 +444,8 @@ void note_taken_back(Rejection& all, std::uint64_t begun_at_ms) {
                    .identity = file_identity(place),
                    .is_gone = true});
   }
-  if (!all.files.empty()) all.noted.save(review.directory());
+  note_decided(review, std::move(edits), std::move(steps), all.kept());
+  all.noted.save(review.directory());
 }
 
 // Names what has become of the stash since the first turn began whose commands' edits have gone.
@@ -553,14 +537,13 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
   rejected.perhaps_his = perhaps_his(std::move(beside), {});
   note_taken_back(all, begun_at_ms);
   name_stash(all, rejected);
-  forget(review, session, [&](const OperationRecord& it) {
+  forget(session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
   });
   if (!all.machine && !files.empty()) {
     std::ranges::move(unstage_edits(all), std::back_inserter(rejected.remarks));
   }
   review.save();
-  if (!files.empty()) note_left(review, session.session_id, all.names, all.kept());
   fs::remove(half_done(review.directory()));
   return rejected;
 }
@@ -656,7 +639,7 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
     done.reasons.emplace("git index", failure.what());
   }
   attempt("changes", "What was rejected counts as the user's", [&] {
-    for (const auto& it : exchange_records(review, session_id, done.names, kept, other)) {
+    for (const auto& it : exchange_decided(review, session_id, done.names, kept, other)) {
       events.emit("snapshot://recorded", summary_of(it));
     }
   });
@@ -686,19 +669,18 @@ void OpenReview::take_back_half_done() {
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,
-                   std::optional<std::uint64_t> files_since, const std::set<fs::path>& back) {
-  if (files_since) {
-    auto noted = TurnSteps::read(review.directory(), session_id);
+                   std::optional<std::uint64_t> files_since, const std::set<fs::path>& back,
+                   const fs::path& kept) {
+  auto noted = TurnSteps::read(review.directory(), session_id);
+  std::vector<TurnStep> steps;
+  for (TurnStep& it : noted.steps) {
     // What they have left isn't the doing of another chat that was at work.
-    for (TurnStep& it : noted.steps) {
-      it.is_gone |= it.begun_at_ms >= *files_since && is_gone(it.turn_id, it.turn_index);
-    }
-    if (!noted.steps.empty()) noted.save(review.directory());
+    const bool goes =
+        files_since && it.begun_at_ms >= *files_since && is_gone(it.turn_id, it.turn_index);
+    if (goes && !std::exchange(it.is_gone, true)) steps.push_back(it);
   }
-  SessionEdits* const session = find_session(review, session_id);
-  if (!session) return;
   std::map<std::string, std::vector<FileMutation>> gone;  // by path
-  for (const OperationRecord& it : session->operations) {
+  for (const OperationRecord& it : review.edits_of(session_id)) {
     if (is_gone(it.turn_id, it.turn_index)) gone[it.file_path].push_back(review.mutation(it));
   }
   std::erase_if(gone, [&](const auto& it) {
@@ -709,9 +691,16 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
     const auto rest = without(present, it.second, &has_collisions);
     return !rest || !is_same(*rest, present);
   });
-  forget(review, *session, [&](const OperationRecord& it) {
+  const auto is_undone = [&](const OperationRecord& it) {
     return gone.contains(it.file_path) && is_gone(it.turn_id, it.turn_index);
-  });
+  };
+  std::vector<OperationRecord> edits;
+  std::ranges::copy_if(review.edits_of(session_id), std::back_inserter(edits), is_undone);
+  if (!kept.empty()) note_decided(review, std::move(edits), steps, kept);
+  if (!steps.empty()) noted.save(review.directory());
+  SessionEdits* const session = find_session(review, session_id);
+  if (!session) return;
+  forget(*session, is_undone);
   review.save_and_clean();
 }
 

@@ -53,6 +53,9 @@ struct TurnStep {
   std::uint64_t found_at_ms = 0;  // when what was there before had come, if that's known
   std::string before;             // as digest_of() has it, like the next
   std::string after;
+  // The permissions of both, if anybody knew them, and those of the folder from which the file was
+  // removed: that may go as well.
+  std::optional<std::uint32_t> mode_before = {}, mode_after = {}, folder_mode = {};
   std::string identity = {};  // which file was left there; see file_identity()
   // Where a command or the user had taken the file from; `before` is what it held there.
   std::string moved_from = {};
@@ -86,6 +89,9 @@ struct TurnStep {
     f("found_at_ms", it.found_at_ms, omit_if(it.found_at_ms == 0));
     f("before", it.before, omit_if(!it.file_path));
     f("after", it.after, omit_if(!it.file_path));
+    f("mode_before", it.mode_before);
+    f("mode_after", it.mode_after);
+    f("folder_mode", it.folder_mode);
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
     f("late", it.is_late, omit_if(!it.is_late));
@@ -123,10 +129,8 @@ struct TurnSteps {
   // The session is gone. What it has done stays known: another one that goes back must not take it
   // for its own.
   static void retire(const std::filesystem::path& review, const std::string& session_id);
-  // The files of such sessions. Those go that nobody needs who can go back no further than to that
-  // moment, and after some months all others.
-  static std::vector<std::filesystem::path> retired(const std::filesystem::path& review);
-  static void forget_retired(const std::filesystem::path& file, std::uint64_t earliest);
+  // Forgets such sessions some months after their last step.
+  static void forget_retired(const std::filesystem::path& review);
 
   // Adds the step, and forgets those that are too old to go back to.
   void add(TurnStep step);

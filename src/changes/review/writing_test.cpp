@@ -913,9 +913,12 @@ TEST_F(WritingTest, KeepsWhatIsOnRecordBehindALink) {
   ChangeRecorder({.store = reviews, .scope = linked, .root = link, .events = events})
       .record({"s", "t", 1, "Write"}, {"f", {}, {.exists = true, .content = "1"}});
   OpenReview review = reviews.open(linked);
+  const fs::path kept = files / "kept", other = files / "other";
+  for (const fs::path& it : {kept, other}) fs::create_directory(it);
+  note_decided(review, review.edits_of("s"), {}, kept);
+  review.edit("s").operations.clear();
   const std::set<fs::path> back = {fs::canonical(root) / "f"};
-  keep_records(review, "s", back, files / "kept");
-  EXPECT_EQ(exchange_records(review, "s", back, files / "kept", files / "other").size(), 1u);
+  EXPECT_EQ(exchange_decided(review, "s", back, kept, other).size(), 1u);
 }
 
 // Each line is a command of the agent, but for "EDIT", which is an edit of the file that is there.

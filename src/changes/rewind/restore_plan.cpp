@@ -188,10 +188,7 @@ class Planner {
   // What a file was, as the records or else the checkpoints have it.
   std::optional<FileState> state_of(const FileThen& then) {
     if (!then.exists()) return FileState();
-    if (const KeptState* const kept =
-            work_.find_kept(then.path, then.text, then.moment.has_value())) {
-      if (auto state = kept->load()) return state;
-    }
+    if (auto kept = work_.find_kept(then.path, then.text, then.moment.has_value())) return kept;
     if (!then.moment && then.commit.empty()) return std::nullopt;
     const auto [known, is_new] = states_.try_emplace({then.moment, then.commit});
     if (is_new) {  // git is asked once
@@ -225,7 +222,7 @@ class Planner {
   // Gives a file what it was then. False when nobody has that.
   bool give_back(const FileThen& then) {
     const std::string& path = then.path;
-    const KeptState* const kept = work_.find_kept(path, then.text, then.moment.has_value());
+    const auto kept = work_.find_kept(path, then.text, then.moment.has_value());
     if (then.moment && (!kept || !then.exists())) {
       by_moment_[*then.moment].insert(path);
       return true;
@@ -246,19 +243,19 @@ class Planner {
       change.content = [leads_to = then.text.substr(kLink.size())] { return leads_to; };
       change.is_link = true;
     } else if (kept) {
-      change.content = [blob = kept->blob] { return read_file(blob, kAnySize).value(); };
-      change.stored_at = kept->blob;
+      change.content = [text = kept->stored_at] { return read_file(text, kAnySize).value(); };
+      change.stored_at = kept->stored_at;
       change.mode = kept->mode;
-      const auto& edits = of_file(work_.kept, path);
+      const auto& edits = of_file(work_.edits, path);
       const auto mode = glance(place).mode;
       // Unless somebody else has changed the permissions since the last edit.
-      if (kept->mode && mode && !edits.empty() && edits.back().after.mode == mode) {
+      if (kept->mode && mode && !edits.empty() && edits.back().mode_after == mode) {
         change.executable = (*kept->mode & S_IXUSR) != 0;
       }
     } else {
       return false;
     }
-    for (const KeptEdit& it : of_file(work_.kept, path)) {
+    for (const TurnStep& it : of_file(work_.edits, path)) {
       if (!change.folder_mode) change.folder_mode = it.folder_mode;
     }
     changes_.insert_or_assign(path, std::move(change));

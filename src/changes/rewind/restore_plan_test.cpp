@@ -89,7 +89,9 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
                                  .ended_at_ms = time,
                                  .before = digest(before),
                                  .after = digest(after)});
-      work.kept["f"].push_back({{digest(before), before}, {digest(after), after}});
+      for (const fs::path& it : {before, after}) {
+        if (!it.empty()) work.texts[digest(it)] = it;
+      }
     }
     const RestorePlan plan = plan_restore(work);
     std::string outcome = "=";
@@ -109,7 +111,7 @@ TEST(RetiredWork, LeavesWhatAnotherChatHasEditedWhileACommandRan) {
   const auto keep = [&](const std::string& text) {
     const std::string digest = digest_of({.exists = true, .content = text});
     std::ofstream(blobs / digest) << text;
-    work.accepted[digest] = {.digest = digest, .blob = blobs / digest};
+    work.texts[digest] = blobs / digest;
     return digest;
   };
   const std::string base = "1\n2\n3\n4\n5\n";
@@ -291,15 +293,18 @@ TEST_F(Restore, TakesBackOrNamesWhatACommandHasChangedBeforeTheEdits) {
   const auto then = capture("then");
   const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
   const TemporaryDirectory blobs;
+  std::map<std::string, fs::path> texts;
   const auto write = [&](const std::string& name, const std::string& text) {
     pause();
     work.write("f", text);
     fs::copy_file(work / "f", blobs / name);
-    return KeptState{.digest = digest_of(look(work / "f")), .blob = blobs / name};
+    const std::string digest = digest_at(work / "f");
+    texts[digest] = blobs / name;
+    return digest;
   };
-  const KeptState before = write("before", "command\n1\n2\n3\n4\n5\n");
+  const std::string before = write("before", "command\n1\n2\n3\n4\n5\n");
   const std::uint64_t found_at = change_time(work / "f");
-  const KeptState after = write("after", "command\n1\n2\n3\n4\nedit\n");
+  const std::string after = write("after", "command\n1\n2\n3\n4\nedit\n");
   const std::uint64_t edited_at = change_time(work / "f");
   write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
 
@@ -308,9 +313,9 @@ TEST_F(Restore, TakesBackOrNamesWhatACommandHasChangedBeforeTheEdits) {
   done.edits["f"] = {{.begun_at_ms = edited_at,
                       .ended_at_ms = edited_at,
                       .found_at_ms = found_at,
-                      .before = before.digest,
-                      .after = after.digest}};
-  done.kept["f"] = {{before, after}};
+                      .before = before,
+                      .after = after}};
+  done.texts = texts;
   // A command of another chat ran as well, so nobody knows whose doing the edit has found.
   RetiredWork beside_another = done;
   beside_another.beside = {{then.captured_at_ms, edited_at}};
@@ -1203,7 +1208,7 @@ TEST_F(Restore, LeavesAMovedFileOnlyWhereItWas) {
   fs::rename(work / "docs", work / "texts");
   RetiredWork done = since(then);
   done.others["docs/f"] = {edit};
-  done.accepted[edit.after] = {.digest = edit.after, .blob = data / "edited"};
+  done.texts[edit.after] = data / "edited";
   apply(plan_restore(done));
   EXPECT_THAT(files_of(work.path()), testing::ElementsAre(testing::Pair("docs/f", "edited\n")));
 }

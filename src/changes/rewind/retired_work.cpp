@@ -44,15 +44,6 @@ std::optional<std::string> path_in(const fs::path& workspace, const fs::path& re
 
 }  // namespace
 
-std::optional<FileState> KeptState::load() const {
-  if (digest.empty()) return FileState();
-  if (blob.empty()) return std::nullopt;
-  FileState state = look_in_place(blob);
-  if (!state.exists) return std::nullopt;
-  state.mode = mode;
-  return state;
-}
-
 void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
                       const std::vector<TurnCheckpointRecord>& in_turns, bool tells_all) {
   // Who puts the clock back makes the machine seem to have started earlier.
@@ -95,19 +86,10 @@ void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
 
 void RetiredWork::add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
                       std::uint64_t since) {
-  const ReviewIndex& index = review.index();
   const auto path_of = [&](const std::string& recorded) {
     return path_in(workspace, review.resolve(recorded));
   };
   const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
-  const auto add_edit = [&](const std::string& session, const std::string& path,
-                            const TurnStep& step) {
-    if (session != session_id || step.is_gone) {
-      if (step.end() >= since) others[path].push_back(step);
-    } else if (step.begun_at_ms >= since && goes(step)) {
-      edits[path].push_back(step);
-    }
-  };
   auto noted = review.steps_since(since);
   // Each review knows what the user has written.
   if (std::exchange(has_users_steps, true)) {
@@ -118,9 +100,8 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       std::erase_if(steps, [](const TurnStep& it) { return it.is_gone && !it.file_path; });
     }
     for (const std::string& it : contents_of(steps)) {
-      const std::string digest = it.substr(content_of("").size());
-      const fs::path blob = review.blob_path(it);
-      if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
+      const fs::path text = review.blob_path(it);
+      if (fs::exists(text)) texts.emplace(it.substr(content_of("").size()), text);
     }
     // Who rejects edits of a moved file leaves it where it is.
     std::set<std::string> left;
@@ -139,10 +120,12 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
         continue;
       }
       if (it.file_path) {
-        if (const auto path = path_of(*it.file_path)) {
-          add_edit(session, *path, it);
-        } else if (session == session_id && it.begun_at_ms >= since && goes(it) && !it.is_gone) {
-          elsewhere.emplace(review.resolve(*it.file_path), it);
+        const auto path = path_of(*it.file_path);
+        if (session != session_id || it.is_gone) {
+          if (path && it.end() >= since) others[*path].push_back(it);
+        } else if (it.begun_at_ms >= since && goes(it)) {
+          path ? edits[*path].push_back(it)
+               : void(elsewhere.emplace(review.resolve(*it.file_path), it));
         }
       } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
         // One that has died with its daemon did so nobody knows when, and others may have written
@@ -152,35 +135,6 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
         if (!session.empty()) sessions_beside.insert(session);
         add_beside(it.directory.value_or(workspace), it.begun_at_ms, it.end());
       }
-    }
-  }
-  for (const auto& [session, all] : index.sessions) {
-    const auto steps = std::ranges::find(noted, session, &TurnSteps::session_id);
-    for (const OperationRecord& it : all.operations) {
-      const auto path = path_of(it.file_path);
-      if (!path) continue;
-      const auto keep = [&](const RecordedState& state) {
-        const FileState then = review.state(state);
-        const bool is_kept = then.content || !then.stored_at.empty();
-        return KeptState{
-            .digest = digest_of(then),
-            .blob = is_kept && !then.link ? review.blob_path(state.blob_id.value()) : fs::path(),
-            .mode = then.mode};
-      };
-      if (session == session_id)
-        kept[*path].push_back({keep(it.before), keep(it.after), it.folder_mode});
-      // Earlier versions noted no steps.
-      const bool is_noted = steps != noted.end() && std::ranges::count(steps->steps, it.time_ms(),
-                                                                       &TurnStep::ended_at_ms) > 0;
-      if (is_noted) continue;
-      add_edit(session, *path,
-               {.turn_id = it.turn_id,
-                .turn_index = it.turn_index,
-                .begun_at_ms = it.time_ms(),
-                .ended_at_ms = it.time_ms(),
-                .file_path = it.file_path,
-                .before = keep(it.before).digest,
-                .after = keep(it.after).digest});
     }
   }
 }
@@ -273,16 +227,25 @@ bool RetiredWork::is_on_others_record(const std::string& path, std::uint64_t beg
   });
 }
 
-const KeptState* RetiredWork::find_kept(const std::string& path, const std::string& digest,
-                                        bool is_in_checkpoint) const {
-  const KeptState* found = nullptr;
-  for (const KeptEdit& it : of_file(kept, path)) {
-    for (const KeptState* one : {&it.before, &it.after}) {
-      if (!one->blob.empty() && one->digest == digest) found = one;
+std::optional<FileState> RetiredWork::find_kept(const std::string& path, const std::string& digest,
+                                                bool is_in_checkpoint) const {
+  const auto text = texts.find(digest);
+  if (text == texts.end()) return std::nullopt;
+  std::optional<std::uint32_t> mode;
+  bool is_its_own = false;
+  for (const auto* const all : {&others, &edits}) {
+    for (const TurnStep& it : of_file(*all, path)) {
+      is_its_own |= it.before == digest || it.after == digest;
+      if (it.before == digest && it.mode_before) mode = it.mode_before;
+      if (it.after == digest && it.mode_after) mode = it.mode_after;
     }
   }
-  const auto other = accepted.find(digest);
-  return found || is_in_checkpoint || other == accepted.end() ? found : &other->second;
+  if (!is_its_own && is_in_checkpoint) return std::nullopt;
+  FileState state = look_in_place(text->second);
+  if (digest_of(state) != digest) return std::nullopt;  // it's lost or damaged
+  state.mode = mode;
+  state.stored_at = text->second;
+  return state;
 }
 
 std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {

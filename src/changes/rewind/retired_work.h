@@ -22,20 +22,6 @@
 
 namespace brask {
 
-// What a file held before or after an edit that the user may still decide on.
-struct KeptState {
-  std::string digest = {};  // as digest_of() has it
-  std::filesystem::path blob = {};
-  std::optional<std::uint32_t> mode = {};
-
-  // Nothing where that isn't kept.
-  std::optional<FileState> load() const;
-};
-struct KeptEdit {
-  KeptState before, after;
-  std::optional<std::uint32_t> folder_mode = {};  // see OperationRecord
-};
-
 // To be filled in this order: the checkpoints, the reviews, the moments of others, the moment of
 // now. A "moment" is one of which there is a checkpoint.
 struct RetiredWork {
@@ -57,10 +43,8 @@ struct RetiredWork {
   // has moved a file is among those at the new place.
   std::map<std::string, std::vector<TurnStep>> edits = {};
   std::map<std::string, std::vector<TurnStep>> others = {};
-  // The texts of those edits of the session that the user hasn't decided on yet.
-  std::map<std::string, std::vector<KeptEdit>> kept = {};
-  // Those of all other edits on record, by their digests.
-  std::map<std::string, KeptState> accepted = {};
+  // Files with the texts that edits on record have found or left, by the digests of these.
+  std::map<std::string, std::filesystem::path> texts = {};
   // The first edits of files outside the workspace, by their places. Only the user takes these
   // back.
   std::map<std::string, TurnStep> elsewhere = {};
@@ -100,10 +84,10 @@ struct RetiredWork {
   // Whether somebody else has the file on record.
   bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
 
-  // What the records have of a file when it had that digest; null when they lack that text. Of
-  // accepted edits they don't know the permissions, which a checkpoint does.
-  const KeptState* find_kept(const std::string& path, const std::string& digest,
-                             bool is_in_checkpoint) const;
+  // What the records have of a file when it had that digest; nothing when they lack that text, or
+  // only know another file with it and a checkpoint has its own. A large file isn't read.
+  std::optional<FileState> find_kept(const std::string& path, const std::string& digest,
+                                     bool is_in_checkpoint) const;
   // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
   std::optional<std::string> held_at(std::size_t moment, const std::string& path) const;
 };

@@ -26,7 +26,6 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/file_state.h"
-#include "changes/review/kept_records.h"
 #include "changes/review/left_in_stash.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/review_decisions.h"
@@ -444,21 +443,18 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
-  if (!back.empty()) {
-    tidy_up([&] {
-      keep_records(reviews_.open(reviews_.scope_of(way.scope, id)), id, back,
-                   reviews_.undos().directory_of(id, done.undo.value()));
-    });
-  }
   // Edits of turns that are gone aren't up for review any more.
   std::optional<std::uint64_t> since;
   if (with_files) since = way.checkpoint ? way.checkpoint->snapshot.whole_until() : 0;
   tidy_up([&] {
     if (!way.checkpoint && !with_files) return;
+    const std::string usual = reviews_.scope_of(way.scope, id).key();  // where an undo looks
     for (const auto& place :
          reviews_.scopes_of(way.scope.workspace_id, *way.scope.workspace_path)) {
       OpenReview review = reviews_.open(place);
-      forget_undone(review, id, std::bind_front(&TurnCut::takes, &way.cut), since, back);
+      const bool is_noted = !back.empty() && place.key() == usual;
+      forget_undone(review, id, std::bind_front(&TurnCut::takes, &way.cut), since, back,
+                    is_noted ? reviews_.undos().directory_of(id, done.undo.value()) : fs::path());
     }
   });
   held.reset();

@@ -521,8 +521,7 @@ class Timeline {
   }
 
   bool is_kept(const FileThen& it) const {
-    return !it.exists() || it.moment || !it.commit.empty() ||
-           work_.find_kept(it.path, it.text, false);
+    return !it.exists() || it.moment || !it.commit.empty() || work_.texts.contains(it.text);
   }
 
   // Where records say that a file was moved.

@@ -520,6 +520,33 @@ TEST_F(RollbackTest, LeavesWhatTheUserHasPutAsideToHisStash) {
   EXPECT_EQ(read_file(work / "part/new"), "agent's\nand his");
 }
 
+// An agent replaces a key by deleting the file first. Nobody else may read the old one either.
+TEST_F(RollbackTest, GivesAFileThePermissionsThatItHad) {
+  for (const bool is_rejected : {true, false}) {
+    for (const fs::perms mode : {fs::perms(0600), fs::perms(0755)}) {
+      work.write("key", "his");
+      fs::permissions(work / "key", mode);
+      const std::uint32_t turn = (is_rejected ? 0 : 2) + (mode == fs::perms(0755));
+      capture(turn, TurnCheckpointBoundary::before_turn);
+      const FileState his = look(work / "key");
+      fs::remove(work / "key");
+      record(turn, {"key", his, {}});
+      work.write("key", "agent's");
+      record(turn, {"key", {}, {.exists = true, .content = "agent's"}});
+      capture(turn, TurnCheckpointBoundary::after_turn);
+      save(turn);
+      if (is_rejected) {
+        OpenReview review = open_review();
+        reject_session(review, id, false);
+      } else {
+        rewind("t" + std::to_string(turn), RewindWorkspaceScope::conversation_and_workspace);
+      }
+      EXPECT_EQ(read_file(work / "key"), "his") << is_rejected;
+      EXPECT_EQ(fs::status(work / "key").permissions(), mode) << is_rejected;
+    }
+  }
+}
+
 TEST_F(RollbackTest, LeavesAFileDeletedWhoseEditsWereRejected) {
   capture(0, TurnCheckpointBoundary::before_turn);
   const FileState before{true, false, read_file(work / "part/file")};

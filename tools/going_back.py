@@ -443,6 +443,26 @@ def reset_of_his_commit():
         return day
 
 @scene
+def takes_his_stash():
+    with Day({"a.txt": SONG}, colleague=False) as day:
+        chat = day.chat()
+        day.write({"a.txt": SONG.replace("verse 9\n", HIS)}); day.run("git stash -q")
+        turn = day.ask(chat, run("git stash pop"))
+        day.go_back(chat, turn)
+        day.expect("his line isn't parked", "his 9" in day.run("git stash show -p")); day.lacks("a.txt", "his 9")
+        return day
+
+@scene
+def settled_by_the_agent():
+    with Day({"a.txt": SONG}) as day:
+        chat = day.chat()
+        day.ben("sed -i 's/verse 7/Bens 7/' a.txt")
+        turn = day.ask(chat, edit("a.txt", "verse 7\n", "agent 7\n"), run("git commit -qam Seven; git pull -q --no-rebase --no-edit -X ours; git push -q"))
+        done = day.go_back(chat, turn)
+        day.expect("Ben's line is gone untold", "Bens 7" in day.text("a.txt") or "a.txt" in done.get("unrestoredFiles", []))
+        return day
+
+@scene
 def pull_that_git_logs_nowhere():
     with Day({"a.txt": SONG}) as day:
         day.run("git config core.logAllRefUpdates false; rm -rf .git/logs")

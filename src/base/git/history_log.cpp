@@ -66,7 +66,7 @@ std::vector<HistoryJump> HistoryLog::between(const std::optional<std::string>& f
     if (goes_on) {
       jumps.back().to = way[at];
     } else {
-      jumps.push_back({before, way[at]});
+      jumps.push_back({.from = before, .to = way[at]});
     }
   }
   std::erase_if(jumps, [&](const HistoryJump& it) {

@@ -11,9 +11,11 @@
 
 namespace brask {
 
-// From one commit to another; an empty one is that before the first.
+// From one commit to another; an empty one is that before the first. `first` has all that has come
+// from others: a rebase starts there, and makes commits anew then.
 struct HistoryJump {
   std::string from, to;
+  std::string first = to;
 };
 
 class HistoryLog {

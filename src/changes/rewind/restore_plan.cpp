@@ -15,6 +15,7 @@
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
@@ -107,6 +108,8 @@ class Planner {
   // The steps of the turns go, the newest first, and those of others stay.
   void take_back(const FilePast& past) {
     const std::string& now = past.path();
+    if (past.is_settled)
+      return leave_mixed(past, "Others have changed the same lines, and a merge has settled that");
     if (past.has(Whose::unclear)) plan_.leave({now}, kOthersToo);
     const auto first = std::ranges::find_if(past.steps, &FileStep::is_reverted);
     if (first == past.steps.end()) return;
@@ -144,7 +147,12 @@ class Planner {
     const auto last = std::find_if(past.steps.rbegin(), past.steps.rend(), was_saved);
     if (left == plan_.left.end() || last == past.steps.rend()) return;
     const auto held = state_of(last->before);
-    if (!held || !held->content || has_same_content(*held, look(work_.workspace / now))) return;
+    if (!held || !held->content) return;
+    const std::string text = readable_file(work_.workspace / now).value_or("");
+    const auto lines = split_lines(text);
+    const std::set<std::string_view> there(lines.begin(), lines.end());
+    const auto is_there = [&](std::string_view line) { return there.contains(line); };
+    if (std::ranges::all_of(split_lines(*held->content), is_there)) return;  // nothing is lost
     left->second += kAgain;
     plan_.later.push_back({.path = work_.workspace / now,
                            .content = [text = *held->content] { return text; },

@@ -952,13 +952,19 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   };
   struct Case {
     std::string command;
-    std::vector<std::string> restored = {}, removed = {};
+    std::vector<std::string> restored = {}, removed = {}, left = {};
   };
   for (const auto& it : std::vector<Case>{
            {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
             {"own"}},
            {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs", {"own"}},
            {"git fetch -q $theirs; git rebase -q FETCH_HEAD"},
+           // Whoever takes the agent's line back as well leaves none of the two.
+           {"sed -i 1s/^/agent/ price; git commit -qam 1; "
+            "git pull -q --no-rebase --no-edit -X ours $theirs",
+            {},
+            {},
+            {"price"}},
            {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own", "price"}},
            {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs",
             {"price"},
@@ -990,12 +996,12 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     RestorePlan plan = plan_restore(done);
     EXPECT_EQ(plan.restored, it.restored) << it.command;
     EXPECT_EQ(plan.removed, it.removed) << it.command;
-    EXPECT_THAT(left_by(plan), testing::IsEmpty()) << it.command;
+    EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
     const std::string text = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
     EXPECT_EQ(read_file(work / "own"), text) << it.command;
-    EXPECT_EQ(read_file(work / "price"), (fs::exists(work / "new") ? "theirs" : "") + text)
-        << it.command;
+    const std::string added = !it.left.empty() ? "agent" : fs::exists(work / "new") ? "theirs" : "";
+    EXPECT_EQ(read_file(work / "price"), added + text) << it.command;
   }
 }
 

@@ -253,6 +253,7 @@ struct SessionRewind::Files {
   RestorePlan plan;
   std::string undo = new_undo_id();  // or the snapshot that was made before
   RetiredWork work = {};
+  bool has_jobs_beside = false;  // of others
 };
 
 Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventBus& events) {
@@ -521,7 +522,9 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   std::erase_if(files.plan.beside, [&](const ChangeBeside& it) {
     return !all.contains(it.path) || absent.contains(workspace / it.path);
   });
-  done.doubtful = perhaps_his(std::move(files.plan.beside), files.work.unseen);
+  // What a job of others has written may be among these at any time.
+  done.doubtful = perhaps_his(std::move(files.plan.beside),
+                              files.has_jobs_beside ? std::vector<ToolSpan>() : files.work.unseen);
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(workspace / path);
   for (const auto& [old, now] : files.plan.renamed) {
@@ -626,6 +629,7 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
   for (const SessionHold::Span& it : way.jobs) {
     if (!it.folder_of_others.empty()) {
       work.add_job_beside(it.folder_of_others, it.begin_ms, it.end_ms, it.has_ended);
+      files.has_jobs_beside = true;
     }
   }
   files.plan = plan_restore(work);

@@ -217,10 +217,9 @@ class Timeline {
       return came_from(it.first, old);
     });
     std::erase_if(made, [&](const auto& it) {
-      // A file that the turns have made may have the text of one that is gone.
+      // A file that somebody has made may have the text of one that is gone.
       const auto is_new = [](const Step& step) {
-        return step.whose == Whose::turns && step.it->before.empty() && !step.tool &&
-               step.it->moved_from.empty();
+        return step.it->before.empty() && !step.tool && step.it->moved_from.empty();
       };
       const auto old = alike.find(it.first);
       return old != alike.end() && !is_of_history(it.first) && !is_of_history(old->second) &&
@@ -237,6 +236,10 @@ class Timeline {
       }
       const auto held = work_.held_at(at, path);
       if (held) add(rows_[path], {path, *held, at}, {path, *held, end}, from, to);
+    }
+    for (const std::string& path : brought_) {
+      const auto row = rows_.find(path);
+      if (row != rows_.end()) row->second.past.is_settled |= row->second.past.has(Whose::turns);
     }
   }
 
@@ -263,8 +266,8 @@ class Timeline {
         look_up(row.mapped().past.steps[at].after);
       }
     }
-    if (!row) return;
     if (const auto there = rows_.extract(to)) done_.push_back(std::move(there.mapped().past));
+    if (!row) return;
     row.key() = to;
     rows_.insert(std::move(row));
   }
@@ -413,11 +416,13 @@ class Timeline {
   void note_what_came(const std::vector<HistoryJump>& jumps) {
     came_.clear();
     renamed_.clear();
+    brought_.clear();
     for (const HistoryJump& jump : jumps) {
       Came& came = came_.emplace_back();
       const std::string told = changes_of(work_.workspace, jump);
-      const auto& [from, to] = jump;
+      const auto& [from, to, first] = jump;
       const FilePaths removed = removed_by(jump);
+      brought_.merge(brought_by(jump));
       for (const RawChange& it : raw_changes(told)) {
         if (it.mode == it.kNone && !removed.contains(it.path)) continue;  // its commit has gone
         const auto then = [](std::string_view path, std::string_view id,
@@ -426,6 +431,7 @@ class Timeline {
           return FileThen{.path = std::string(path), .text = text, .commit = commit, .id = text};
         };
         const std::string_view old = it.moved_from.empty() ? it.path : it.moved_from;
+        brought_.erase(std::string(it.path));
         const Change change{then(old, it.before(), from), then(it.path, it.after(), to)};
         const bool is_copy = it.how.starts_with('C');
         if (!is_copy) came.emplace(std::pair(old, it.path), change);
@@ -436,6 +442,16 @@ class Timeline {
         came.emplace(std::pair(it.path, it.path), Change{then(it.path, "", from), change.after});
       }
     }
+  }
+
+  // The files that the commits of others have changed which have come with it.
+  FilePaths brought_by(const HistoryJump& jump) const {
+    if (jump.from.empty() || jump.first.empty()) return {};
+    const Output told =
+        run_git(work_.workspace, {"log", "--format=", "--name-only", "-z", "--no-merges",
+                                  jump.from + ".." + jump.first, "--"});
+    const auto names = split_records(told.text);
+    return {names.begin(), names.end()};
   }
 
   // The files that the commits have removed which have come with it.
@@ -587,6 +603,7 @@ class Timeline {
   const HistoryLog history_;
   std::vector<Came> came_;                      // between the moments that are looked at
   std::map<std::string, std::string> renamed_;  // by it, from the new names to the old
+  FilePaths brought_;  // files that others have changed, and that don't differ after it
   std::size_t begin_ = 0, end_ = 0;
   bool has_history_ = false;
   Whose who_came_ = Whose::others;

@@ -53,7 +53,7 @@ class Planner {
   RestorePlan plan() {
     for (FilePast& past : pasts_) {
       std::ranges::copy(past.beside, std::back_inserter(plan_.beside));
-      if (past.steps.back().whose != Whose::others) own_.insert(past.path());
+      if (!past.has(Whose::others)) own_.insert(past.path());
       for (const FileStep& it : past.steps) {
         if (!it.odd_mode.empty()) odd_modes_[it.after.path] = it.odd_mode;
       }
@@ -120,7 +120,7 @@ class Planner {
       if (it->is_move() && !it->is_reverted()) home = it->after.path;
     }
     const FileThen &then = first->before, &last = past.steps.back().after;
-    if (home == now && then.text == last.text) return;
+    if (home == now && then.text == last.text && !is_mixed) return;
     if (home != now && is_there_itself(work_.workspace, home) && !own_.contains(home)) {
       plan_.leave({home}, kOthersToo);
       return leave(now, kHasMoved);
@@ -446,7 +446,7 @@ class Planner {
 
   const RetiredWork& work_;
   std::vector<FilePast> pasts_;
-  std::set<std::string> own_;  // places of files that the turns were the last to change
+  std::set<std::string> own_;  // places of files that nobody else has changed
   std::map<std::string, std::string> odd_modes_;
   std::map<std::string, std::string> moved_;  // where files go back to, and where they are
   std::map<std::size_t, FilePaths> by_moment_;

@@ -120,7 +120,8 @@ class Planner {
       if (it->is_move() && !it->is_reverted()) home = it->after.path;
     }
     const FileThen &then = first->before, &last = past.steps.back().after;
-    if (home == now && then.text == last.text && !is_mixed) return;
+    const bool is_theirs = is_mixed && past.steps.back().is_reverted();  // what it was made again
+    if (home == now && then.text == last.text && !is_theirs) return;
     if (home != now && is_there_itself(work_.workspace, home) && !own_.contains(home)) {
       plan_.leave({home}, kOthersToo);
       return leave(now, kHasMoved);

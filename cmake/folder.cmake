@@ -99,9 +99,10 @@ function(folder name)
       if(it_SHARDS)
         set(run ${name}.${shard})
       endif()
-      add_test(NAME ${run} COMMAND ${name}_test --gtest_brief=1)
-      # Shards of one program write their results side by side.
-      set_tests_properties(${run} PROPERTIES TIMEOUT 3600
+      add_test(NAME ${run} COMMAND ${name}_test)
+      # On a bad day the slowest take a third of that. Shards of one program write their results side
+      # by side.
+      set_tests_properties(${run} PROPERTIES TIMEOUT 1500
         ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard}"
         ENVIRONMENT_MODIFICATION "GTEST_OUTPUT=string_append:${shard}/")
       if(it_SHARDS)

@@ -70,6 +70,12 @@ static void *start_late(void *given) {
   return start.function(start.argument);
 }
 
+// A program may be ended before it has begun to do anything.
+__attribute__((constructor)) static void start_program_late(void) {
+  begin_thread();
+  if (number_below(1000) < luck) sleep_microseconds(number_below(300000));
+}
+
 #define REAL(name)                                                      \
   ({                                                                    \
     static __typeof__(name) *real;                                      \

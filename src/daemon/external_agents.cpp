@@ -5,6 +5,7 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/committed_edits.h"
 #include "changes/review/remembered_folder.h"
 #include "chat/continuity/handoff.h"
 #include "chat/live/permission_modes.h"
@@ -22,13 +23,25 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Where what an agent changes there is on record.
+SessionScope review_of(const WorkPlace& place, const SessionScope& scope) {
+  SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
+  if (!place.connection.empty()) review.remote_connection_id = place.connection;
+  return review;
+}
+
+std::string said_of_commit(Services& services, const std::string& session,
+                           const AgentPlace& place) {
+  return said_of_edits_beside(services.reviews, review_of(place.at, place.scope), session,
+                              services.events);
+}
+
 // Keeps what an agent changes. It writes by itself; on another machine only the files that it names
 // can be looked at.
 std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& place,
                                           const SessionScope& scope,
                                           const std::shared_ptr<CheckpointPort>& checkpoints) {
-  SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
-  if (!place.connection.empty()) review.remote_connection_id = place.connection;
+  const SessionScope review = review_of(place, scope);
   const auto port = std::dynamic_pointer_cast<DaemonCheckpointPort>(checkpoints);
   ChangeRecording recording = recording_of(services, review, services.events, port);
   if (port && port->kept_until() == 0) {
@@ -145,6 +158,7 @@ ExternalParts ExternalAgentServices::parts_of_chats() {
           .find_project = of_services(find_project),
           .changes = of_services(changes),
           .checkpoints = of_services(checkpoints),
+          .said_of_commit = of_services(said_of_commit),
           .context = {[this](const SessionMetadata& session, const AgentPlace& place,
                              const AgentPrompt& prompt) {
                         return session_context(

@@ -1,14 +1,19 @@
 // What the agents of the ExternalSessions may do, and what they ask the user.
-#include <filesystem>
+#include <algorithm>
+#include <iterator>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "agent/permission/judge.h"
+#include "agent/permission/published_secrets.h"
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
+#include "base/text/joined.h"
+#include "base/text/shell_quote.h"
 #include "changes/review/command_losses.h"
+#include "chat/requests/said_of_command.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_rules.h"
 #include "external_agents/external_chat.h"
@@ -20,35 +25,19 @@ namespace brask {
 
 namespace {
 
-std::vector<ExecShellIntent> commands_in(const std::vector<AskedPart>& parts) {
-  std::vector<ExecShellIntent> commands;
+template <class Intent>
+std::vector<Intent> intents_in(const std::vector<AskedPart>& parts) {
+  std::vector<Intent> found;
   for (const AskedPart& part : parts) {
     for (const PermissionIntent& intent : part.intents) {
-      if (const auto* shell = intent.as<ExecShellIntent>()) commands.push_back(*shell);
+      if (const auto* it = intent.as<Intent>()) found.push_back(*it);
     }
   }
-  return commands;
+  return found;
 }
 
-// Says which files a deletion or a command takes for good, if there are any: nobody keeps them.
-std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
-                                   const std::filesystem::path& root) {
-  Losses lost;
-  for (const AskedPart& part : asked_parts(call)) {
-    for (const PermissionIntent& intent : part.intents) {
-      if (const auto* shell = intent.as<ExecShellIntent>()) {
-        lost.merge(unkept_by(*shell, {root}));
-      }
-      if (const auto* deletes = intent.as<DeletePathIntent>()) {
-        lost.merge(lost_with((root / deletes->path).lexically_normal()).unkept);
-      }
-    }
-  }
-  if (lost.empty()) return std::nullopt;
-  // Where nothing is kept nobody can tell which files these are.
-  if (lost.begin()->first.empty() && lost.size() == 1) return "What it does can't be undone";
-  lost.erase("");
-  return "Can't be brought back: " + named_briefly(lost, root);
+std::string with_danger(const std::string& danger, const std::string& title) {
+  return (danger.empty() ? "" : "[HIGH RISK: " + danger + "] ") + title;
 }
 
 }  // namespace
@@ -121,18 +110,15 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
   const auto parts = asked_parts(request.tool_call);
   auto effect = decide(session_id, client_id, parts).effect;
   const auto watches = running ? *running->watches.lock() : nullptr;
-  const auto commands = commands_in(parts);
+  const auto commands = intents_in<ExecShellIntent>(parts);
   std::string lost = watches ? watches->lost(request.tool_call.id) : "";
   const auto root = chat ? place_of(session_id, {}).at.root.here() : std::nullopt;
   for (const ExecShellIntent& command : commands) {
     if (!root || effect != PermissionEffect::allow || !lost.empty()) break;
     lost = surely_lost_by(command, {*root});
   }
-  if (effect == PermissionEffect::allow && lost.empty() && !commands.empty()) {
-    RealPaths paths(parts_.rules(session_id, place_of(session_id, {})).workspace);
-    for (const ExecShellIntent& command : commands) {
-      if (lost.empty()) lost = said_of_published_by(command, paths);
-    }
+  if (effect != PermissionEffect::deny && lost.empty()) {
+    lost = said_of_published(session_id, commands);
   }
   if (!lost.empty() && effect == PermissionEffect::allow) effect = PermissionEffect::ask;
   if (effect != PermissionEffect::ask) {
@@ -142,8 +128,7 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
   }
   acp::PermissionRequest question = request;
   if (!lost.empty()) {
-    question.tool_call.title =
-        "[HIGH RISK: " + lost + "] " + request.tool_call.title.value_or("Change a file");
+    question.tool_call.title = with_danger(lost, request.tool_call.title.value_or("Change a file"));
   }
   auto answer = ask(session_id, chat.get(), question);
   // The user may have forbidden more since the question was asked.
@@ -186,6 +171,17 @@ Verdict ExternalSessions::decide(const std::string& session_id, const std::strin
   return all;
 }
 
+std::string ExternalSessions::said_of_published(
+    const std::string& session_id, const std::vector<ExecShellIntent>& commands) const {
+  std::string said;
+  if (commands.empty()) return said;
+  RealPaths paths(parts_.rules(session_id, place_of(session_id, {})).workspace);
+  for (const ExecShellIntent& command : commands) {
+    if (said.empty()) said = said_of_published_secrets(command, paths);
+  }
+  return said;
+}
+
 acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, const Chat* chat,
                                               const acp::PermissionRequest& request) {
   static const Watched<bool> kGoesOn;
@@ -194,19 +190,27 @@ acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, con
     return answer_of_user(request.options, false, std::nullopt);
   }
   const auto watches = running ? *running->watches.lock() : nullptr;
-  const auto pause =
-      watches ? watches->pause(request.tool_call.id, commands_in(asked_parts(request.tool_call)))
-              : nullptr;
-  acp::PermissionRequest shown = request;
-  std::optional<std::string> loss;
-  const auto root = chat ? place_of(session_id, {}).at.root.here() : std::nullopt;
-  if (root) loss = loss_by(request.tool_call, *root);
-  if (loss) {
-    for (acp::PermissionOption& option : shown.options) {
-      const bool allows = option.kind == acp::PermissionKind::allow_once ||
-                          option.kind == acp::PermissionKind::allow_always;
-      if (allows) option.meta = Json{{std::string(kWarning), *loss}};
+  const auto parts = asked_parts(request.tool_call);
+  const auto commands = intents_in<ExecShellIntent>(parts);
+  const auto pause = watches ? watches->pause(request.tool_call.id, commands) : nullptr;
+  auto judged = commands;
+  for (const auto& it : intents_in<DeletePathIntent>(parts)) {
+    judged.push_back({.command = "rm -rf -- " + shell_quote(it.path)});
+  }
+  std::vector<std::string> said;
+  if (chat && !judged.empty()) {
+    const AgentPlace place = place_of(session_id, {});
+    const auto said_of_commit = [&] { return parts_.said_of_commit(session_id, place); };
+    RealPaths paths(parts_.rules(session_id, place).workspace);
+    for (const ExecShellIntent& command : judged) {
+      std::ranges::move(said_of_command(command, paths, said_of_commit), std::back_inserter(said));
     }
+  }
+  acp::PermissionRequest shown = request;
+  for (acp::PermissionOption& option : shown.options) {
+    const bool allows = option.kind == acp::PermissionKind::allow_once ||
+                        option.kind == acp::PermissionKind::allow_always;
+    if (allows && !said.empty()) option.meta = Json{{std::string(kWarning), joined(said, "; ")}};
   }
   return questions_.ask(session_id, shown, parts_.events,
                         running ? running->questions_ended() : kGoesOn,
@@ -232,13 +236,17 @@ ApprovalDecision ExternalSessions::may_call(const std::string& session_id,
   };
   const Verdict verdict = judge_now();
   if (verdict.effect == deny) return refusal;
-  if (verdict.effect == allow) return ApprovalDecision::approve(verdict.unasked);
+  const std::string published =
+      said_of_published(session_id, intents_in<ExecShellIntent>({{call.tool, call.intents}}));
+  if (verdict.effect == allow && published.empty()) {
+    return ApprovalDecision::approve(verdict.unasked);
+  }
   if (has_agreed) return ApprovalDecision::approve();
   const bool runs = effect_of(call.tool) == ToolEffect::runs_commands;
   const acp::PermissionRequest request{
       .session_id = session_id,
       .tool_call = {.id = "brask_" + new_uuid(),
-                    .title = call.title,
+                    .title = with_danger(published, call.title),
                     .kind = runs ? acp::ToolKind::execute : acp::ToolKind::other,
                     .raw_input = call.arguments},
       .options = {{"allow", "Allow", acp::PermissionKind::allow_once},

@@ -104,6 +104,9 @@ struct ExternalParts {
   // Keeps what the files there are like before and after a turn; null where nobody does.
   std::function<std::shared_ptr<CheckpointPort>(const WorkPlace&, const SessionScope&)>
       checkpoints = [](const auto&...) { return nullptr; };
+  // What the user has to know before a session commits what it has edited.
+  std::function<std::string(const std::string& session_id, const AgentPlace&)> said_of_commit =
+      [](const auto&...) { return ""; };
   // Texts for the beginning of a conversation: who the agent is, and what is remembered.
   std::vector<std::function<std::optional<std::string>(const SessionMetadata&, const AgentPlace&,
                                                        const AgentPrompt&)>>
@@ -218,6 +221,9 @@ class ExternalSessions {
   // `ask` where the user has to be asked.
   Verdict decide(const std::string& session_id, const std::string& client_id,
                  const std::vector<AskedPart>& parts) const;
+  // The first thing that the user has to hear of whatever he has allowed, if there is any.
+  std::string said_of_published(const std::string& session_id,
+                                const std::vector<ExecShellIntent>& commands) const;
   acp::PermissionResponse ask(const std::string& session_id, const Chat* chat,
                               const acp::PermissionRequest& request);
   std::optional<JsonObject> ask(const std::string& session_id, const AgentQuestion& question);

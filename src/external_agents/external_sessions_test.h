@@ -10,6 +10,7 @@
 #include "agent/workspace/local_workspace.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/test_file.h"
 #include "external_agents/external_sessions.h"
 #include "sessions/store/session_turns.h"
 
@@ -89,6 +90,7 @@ class ExternalSessionsTest : public testing::Test {
               if (before_prompt) std::exchange(before_prompt, nullptr)();
               return changes;
             },
+        .said_of_commit = [](const auto&...) { return "others have edits"; },
         .context = {[this](const auto&, const auto&, const auto&) -> std::optional<std::string> {
           if (before_sending) std::exchange(before_sending, nullptr)();
           return std::nullopt;
@@ -97,8 +99,8 @@ class ExternalSessionsTest : public testing::Test {
 
   AgentTransport launch() {
     if (before_launch) std::exchange(before_launch, nullptr)();
-    std::vector<std::string> all{STAND_INS "/agent/agent.py", "--sessions", files / "agent",
-                                 "--diary", files / "diary"};
+    std::vector<std::string> all{test_file("stand_ins/agent/agent.py"), "--sessions",
+                                 files / "agent", "--diary", files / "diary"};
     all.insert(all.end(), options.begin(), options.end());
     Child child({.program = "python3",
                  .arguments = std::move(all),

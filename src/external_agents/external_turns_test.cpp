@@ -102,15 +102,23 @@ TEST_F(ExternalTurnsTest, StopsATurnWhereverItIs) {
   EXPECT_EQ(history().size(), 5u);
 }
 
-TEST_F(ExternalTurnsTest, SaysWhatACommandWouldDestroyForGood) {
+// As of one by our own agents.
+TEST_F(ExternalTurnsTest, TellsTheUserAllThatACommandDoes) {
   ask("write a.txt one");
+  ask("write .env KEY=1");
   std::filesystem::resize_file(files / "project/a.txt", std::uintmax_t{2} << 30);  // no room
   auto heard = events.subscribe();
-  const auto turn = begin("c", "ask rm a.txt");
+  const auto turn = begin("c", "ask git init && git add .env && git commit -m x\u202ey" +
+                                   std::string(60, ' ') + "; rm a.txt");
   for (;;) {
     const auto event = std::get<0>(wait_for(heard));
     if (event->name != "backend-event-acppermissionrequest") continue;
-    EXPECT_THAT(write_json(event->payload), HasSubstr("Can't be brought back: a.txt"));
+    const std::string told = write_json(event->payload);
+    for (const char* part :
+         {"commits .env, which may hold keys or passwords; others have edits; ",
+          "what it does to a.txt can't be undone", "\\\\u{202e}", "[60 blanks]"}) {
+      EXPECT_THAT(told, HasSubstr(part));
+    }
     break;
   }
   sessions->cancel("chat", {});

@@ -8,6 +8,7 @@
 #include "base/async/cancel.h"
 #include "base/json/json.h"
 #include "base/process/child.h"
+#include "base/test_file.h"
 
 namespace brask {
 
@@ -51,9 +52,8 @@ class TestPhones {
     return answer["ok"];
   }
 
-  Child child_{{.program = std::string(STAND_INS) + "/phone/phone.py",
-                .pipe_input = true,
-                .pipe_output = true}};
+  Child child_{
+      {.program = test_file("stand_ins/phone/phone.py"), .pipe_input = true, .pipe_output = true}};
   std::string received_;
 };
 

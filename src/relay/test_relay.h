@@ -9,6 +9,7 @@
 #include "base/json/json.h"
 #include "base/net/http_client.h"
 #include "base/process/child.h"
+#include "base/test_file.h"
 
 namespace brask {
 
@@ -17,7 +18,7 @@ class ScriptedProgram {
  public:
   // It writes its address to standard output.
   explicit ScriptedProgram(const std::string& program)
-      : child_({.program = std::string(STAND_INS) + "/" + program,
+      : child_({.program = test_file("stand_ins/" + program),
                 .pipe_input = true,
                 .pipe_output = true}) {
     std::array<char, 256> buffer;

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "base/test_file.h"
 #include "model_server.h"
 #include "running_daemon.h"
 
@@ -38,9 +39,9 @@ struct ChatTest : testing::Test {
 
   // The agent "stub" of another program, which does what it's told.
   void add_stub_agent() {
-    const Json agent = {
-        {"command", "python3"},
-        {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions", files.path().string()}}};
+    const Json agent = {{"command", "python3"},
+                        {"args", JsonArray{test_file("stand_ins/agent/agent.py"), "--sessions",
+                                           files.path().string()}}};
     daemon->result("set_config", {{"path", "acp_clients"}, {"value", {{"stub", agent}}}});
   }
 

@@ -6,6 +6,7 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/test_file.h"
 #include "base/text/lines.h"
 #include "chat_fixture.h"
 #include "connect.h"
@@ -32,7 +33,7 @@ struct DispatchTest : testing::Test {
   DispatchTest() {
     fs::create_directories(there);
     fs::create_directories(machine.files / ".local/bin");
-    fs::copy_file(fs::path(STAND_INS) / "dispatch_client/client.py",
+    fs::copy_file(test_file("stand_ins/dispatch_client/client.py"),
                   machine.files / ".local/bin/brask");
     std::ofstream(machine.files / ".bashrc") << "echo 'Welcome back!'\n";
     start();
@@ -388,8 +389,9 @@ TEST_F(ChatTest, JobsHearThingsInTheirOrder) {
 
 // The agent takes one turn at a time.
 TEST_F(ChatTest, JobsHearOneThingAfterTheOther) {
-  const Json agent{{"command", "python3"},
-                   {"args", JsonArray{STAND_INS "/agent/agent.py", "--without", "steering"}}};
+  const Json agent{
+      {"command", "python3"},
+      {"args", JsonArray{test_file("stand_ins/agent/agent.py"), "--without", "steering"}}};
   daemon->result("set_config", {{"path", "acp_clients"}, {"value", {{"stub", agent}}}});
   Json job = local_job(workspace);
   job.object()->erase("model");

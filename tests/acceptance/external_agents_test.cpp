@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "base/files/read_file.h"
+#include "base/test_file.h"
 #include "chat_fixture.h"
 #include "connect.h"
 
@@ -289,8 +290,8 @@ TEST_F(StubAgentTest, GoesByWhatTheUserHasSetUp) {
 TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {
   const auto agy = files / "agy";
   std::ofstream(agy) << "#!/bin/sh\n[ \"$GEMINI_API_KEY\" = key-of-mine ] || exit 1\n"
-                     << "exec python3 " << STAND_INS
-                     << "/agent/agent.py --name 'Antigravity ACP Server'\n";
+                     << "exec python3 " << test_file("stand_ins/agent/agent.py")
+                     << " --name 'Antigravity ACP Server'\n";
   std::filesystem::permissions(agy, std::filesystem::perms::owner_all);
   daemon->result("save_acp_json_config",
                  {{"jsonConfig", write_json({{"antigravity", {{"command", agy.string()}}}})}});
@@ -314,11 +315,11 @@ TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {
 
 TEST_F(StubAgentTest, UsesTheToolsOfTheDaemon) {
   client = "codex";  // a kind that also finds them by its environment
-  daemon->result(
-      "save_acp_json_config",
-      {{"jsonConfig", write_json({{"codex",
-                                   {{"command", "python3"},
-                                    {"args", JsonArray{STAND_INS "/agent/agent.py"}}}}})}});
+  daemon->result("save_acp_json_config",
+                 {{"jsonConfig",
+                   write_json({{"codex",
+                                {{"command", "python3"},
+                                 {"args", JsonArray{test_file("stand_ins/agent/agent.py")}}}}})}});
   create();
   begin(R"(tool item_add {"title": "Paint the gate"})"
         "\nrun echo $BRASK_MCP_TRANSPORT $BRASK_MCP_HARNESS > found");

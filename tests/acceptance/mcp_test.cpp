@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "base/files/read_file.h"
+#include "base/test_file.h"
 #include "base/text/lines.h"
 #include "model_server.h"
 #include "running_daemon.h"
@@ -26,8 +27,9 @@ struct McpTest : testing::Test {
   Json add_server(const std::string& id, const std::string& options, Json request = {}) {
     request.set("serverId", id);
     request.set("command", "sh");
-    request.set("args", JsonArray{"-c", "python3 " STAND_INS "/mcp_server/mcp_server.py --diary '" +
-                                            diary + "' " + options + "; exit 0"});
+    request.set("args",
+                JsonArray{"-c", "python3 " + test_file("stand_ins/mcp_server/mcp_server.py") +
+                                    " --diary '" + diary + "' " + options + "; exit 0"});
     return daemon.result("add_mcp_server", request);
   }
 

@@ -7,6 +7,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/net/test_tls.h"
+#include "base/test_file.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -23,10 +24,11 @@ Command command(const std::filesystem::path& certificate, const std::string& pro
   PEM_write_PrivateKey(file, SSL_CTX_get0_privatekey(test_tls()), nullptr, nullptr, 0, nullptr,
                        nullptr);
   std::fclose(file);
-  return {.program = "python3",
-          .arguments = {STAND_INS "/model_server/model_server.py", certificate, proxy_login},
-          .pipe_input = true,
-          .pipe_output = true};
+  return {
+      .program = "python3",
+      .arguments = {test_file("stand_ins/model_server/model_server.py"), certificate, proxy_login},
+      .pipe_input = true,
+      .pipe_output = true};
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "agent/tool_effects.h"
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
+#include "base/test_file.h"
 #include "chat_fixture.h"
 
 namespace brask {
@@ -364,7 +365,7 @@ TEST_F(ModesTest, ResearchOnTheWeb) {
         std::string("GET ") + path);
   };
   const auto document = [](const char* name) {
-    return *read_file(std::filesystem::path(STAND_INS "/documents") / name);
+    return *read_file(test_file("stand_ins/documents/") + name);
   };
   serve("/html/?q=harbour%20bridge", "text/html",
         R"(<div class="results"><div class="result results_links web-result">

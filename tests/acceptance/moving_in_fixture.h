@@ -20,6 +20,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/sqlite/database.h"
+#include "base/test_file.h"
 #include "model_server.h"
 #include "running_daemon.h"
 #include "settings/workspace_directories.h"
@@ -29,7 +30,7 @@ namespace brask {
 struct MovingInTest : testing::Test {
   MovingInTest() {
     std::filesystem::create_directories(project);
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(EARLIER_DATA)) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(earlier_data)) {
       if (entry.is_regular_file()) bring(entry.path());
     }
     start();
@@ -57,6 +58,7 @@ struct MovingInTest : testing::Test {
     return read_json_file<Json>(file).value_or(Json());
   }
 
+  const std::filesystem::path earlier_data = test_file("acceptance/earlier_data");
   ModelServer model;
   const TemporaryDirectory files;  // outlive the daemon
   const std::filesystem::path data = files / "data";
@@ -78,7 +80,7 @@ struct MovingInTest : testing::Test {
   }
 
   void bring(const std::filesystem::path& file) const {
-    std::string name = std::filesystem::relative(file, EARLIER_DATA);
+    std::string name = std::filesystem::relative(file, earlier_data);
     put(name, "$PROJECT", sessions.parent_path().filename());
     put(name, "$ANNA", sessions_of(anna).parent_path().filename());
     std::filesystem::path to = files / name;
@@ -86,7 +88,7 @@ struct MovingInTest : testing::Test {
     std::string text = read_file(file).value();
     put(text, "\"$MODEL\"", write_json(model.entry()));
     put(text, "$SERVICE", model.url());
-    put(text, "$STAND_INS", STAND_INS);
+    put(text, "$STAND_INS", test_file("stand_ins"));
     put(text, "$PROJECT", project);
     put(text, "$DATA", data);
     put(text, "$HOME", home);

@@ -26,7 +26,7 @@ TEST_F(MovingInTest, BeginsNothingAndShowsAllAsItIs) {
   // Whoever looks after what was left does so every few seconds.
   sleep_for(std::chrono::seconds(7));
   EXPECT_EQ(model.requests(), 0U);
-  EXPECT_EQ(names_in(project), names_in(EARLIER_DATA "/project"));
+  EXPECT_EQ(names_in(project), names_in(earlier_data / "project"));
 
   EXPECT_THAT(ask("brask_turn_queue_list", {{"sessionId", "old"}}),
               HasSubstr("Delete the old files"));

@@ -123,7 +123,7 @@ TEST_F(MovingInTest, ShowsAndChangesWhatWasLeft) {
 // The first takes all steps from there to here, and the others had tables that were new then.
 TEST_F(MovingInTest, ReadsTheDatabasesOfEarlierVersions) {
   const auto bring = [&](const std::string& name, int version) {
-    std::string text = read_file(EARLIER_DATA "/data/data/" + name + ".sql").value();
+    std::string text = read_file(earlier_data / "data/data" / (name + ".sql")).value();
     const std::string end = fill_in("PRAGMA user_version = {};", version);
     if (const auto at = text.find(end); at != text.npos) text.resize(at + end.size());
     for (const char* part : {"", "-wal", "-shm"}) {

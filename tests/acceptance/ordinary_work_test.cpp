@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "base/files/read_file.h"
+#include "base/test_file.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "chat_fixture.h"
@@ -28,7 +29,7 @@ void PrintTo(const Group& group, std::ostream* out) { *out << group.about; }
 const std::vector<Group>& groups() {
   static const auto& all = *new std::vector<Group>([] {
     std::vector<Group> read;
-    const std::string text = read_file(ORDINARY_WORK).value();
+    const std::string text = read_file(test_file("acceptance/ordinary_work.txt")).value();
     for (const std::string_view line : split_lines(text)) {
       if (line.starts_with("# ")) {
         read.push_back({.about = std::string(line.substr(2))});

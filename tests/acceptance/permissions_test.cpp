@@ -7,6 +7,7 @@
 
 #include "agent/permission/judged_project.h"
 #include "base/files/read_file.h"
+#include "base/test_file.h"
 #include "base/text/joined.h"
 #include "chat_fixture.h"
 
@@ -214,7 +215,8 @@ struct JudgedAgentsTest : testing::Test, JudgedProject {
     set("ai.models", JsonArray{model.entry()});
     set("tool_permissions.policy.rules", to_json(rules.front()));
     set("acp_clients",
-        {{"stub", {{"command", "python3"}, {"args", JsonArray{STAND_INS "/agent/agent.py"}}}}});
+        {{"stub",
+          {{"command", "python3"}, {"args", JsonArray{test_file("stand_ins/agent/agent.py")}}}}});
   }
 
   struct Outcome {

@@ -6,6 +6,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/net/test_server.h"
+#include "base/test_file.h"
 #include "model_server.h"
 #include "running_daemon.h"
 
@@ -114,7 +115,7 @@ class SparkPagesTest : public testing::Test {
         connection.answer("{}");
         report_.set(parse_json(body));
       } else {
-        connection.answer(*read_file(STAND_INS "/spark_shell/index.html"),
+        connection.answer(*read_file(test_file("stand_ins/spark_shell/index.html")),
                           "Content-Type: text/html\r\n");
       }
     }

@@ -8,6 +8,7 @@
 
 #include "base/git/test_repository.h"
 #include "base/net/reserved_port.h"
+#include "base/test_file.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -66,7 +67,7 @@ TEST_F(WindowsTest, StartAndStopMcpServersTogether) {
     Json request = server;
     request.set("autoStart", true);
     request.set("command", "python3");
-    request.set("args", JsonArray{STAND_INS "/mcp_server/mcp_server.py", "--diary",
+    request.set("args", JsonArray{test_file("stand_ins/mcp_server/mcp_server.py"), "--diary",
                                   (files / place).string()});
     return request;
   };

@@ -22,24 +22,6 @@ std::string text_of(const ShellCommand& command) {
   return joined(command.words | std::views::transform(&ShellWord::text), " ");
 }
 
-// The words that the shell makes of "{push,origin}".
-ShellCommand with_open_braces(const ShellCommand& command) {
-  ShellCommand open = command;
-  open.words.clear();
-  for (const ShellWord& word : command.words) {
-    const std::size_t begin = word.text.find('{'), end = word.text.find('}');
-    const bool is_list = word.may_be_more && begin < end && end != word.text.npos;
-    std::string_view rest = word.text;
-    if (is_list) rest = rest.substr(begin + 1, end - begin - 1);
-    do {
-      const std::string part(is_list ? take_until(',', rest) : word.text);
-      open.words.push_back(word);
-      if (is_list) open.words.back().text.replace(begin, end - begin + 1, part);
-    } while (is_list && !rest.empty());
-  }
-  return open;
-}
-
 // The same text for "rm -rf a", "rm -fr a" and "rm a -f -r". Others may stand `between` the
 // options. Blank where it has none of one letter.
 std::string with_options_first(const ShellCommand& command, std::string_view between) {
@@ -59,17 +41,6 @@ std::string with_options_first(const ShellCommand& command, std::string_view bet
   return text + "\n" + others;
 }
 
-// Other commands of git that do the same as one that people know.
-void name_usually(GitCall& git) {
-  constexpr std::string_view kPush[] = {"send-pack", "http-push"};
-  constexpr std::string_view kPushParts[] = {"subtree", "lfs"};
-  auto& words = git.command.words;
-  if (contains(kPush, git.subcommand())) words[1].text = "push";
-  if (words.size() > 2 && contains(kPushParts, git.subcommand()) && words[2].text == "push") {
-    words.erase(words.begin() + 1);
-  }
-}
-
 }  // namespace
 
 bool allows_command(std::string_view pattern, std::string_view text) {
@@ -80,8 +51,10 @@ bool allows_command(std::string_view pattern, std::string_view text) {
   // Who allows "sort *" thinks of sorting. He names "sort -o *" if it may write.
   const bool means_more = std::ranges::any_of(read_line(pattern).commands, does_more);
   return line.is_clear && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
-           return command.inputs.empty() && matches_wildcard(pattern, text_of(command)) &&
-                  (means_more || !does_more(command));
+           const std::string words = text_of(command);
+           return command.inputs.empty() && (means_more || !does_more(command)) &&
+                  // "git log *" also means "git log".
+                  (matches_wildcard(pattern, words) || matches_wildcard(pattern, words + " "));
          });
 }
 
@@ -111,7 +84,7 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
          std::ranges::any_of(commands_meant_by(line), [&](const ShellCommand& found) {
            if (found.words.empty()) return false;
            if (is_meant(text_of(found))) return true;
-           ShellCommand command = with_open_braces(found);
+           ShellCommand command = found;
            command.words[0].text = program_name(command.words[0].text);
            if (is_meant(text_of(command)) || is_started(command)) return true;
            if (!options_first.empty() &&
@@ -119,21 +92,21 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
              return true;
            }
            auto git = read_git_call(std::move(command), {});
-           if (git && is_meant(text_of(git->command))) return true;
-           if (git) name_usually(*git);
-           return git && is_meant(text_of(git->command));
+           if (!git || is_meant(text_of(git->command))) return git.has_value();
+           const bool is_part = git->subcommand() == "subtree" || git->subcommand() == "lfs";
+           if (is_part) git->command.words.erase(git->command.words.begin() + 1);
+           return is_part && is_meant(text_of(git->command));  // "git subtree push"
          });
 }
 
-std::string_view without_cut(std::string_view line) {
-  static const RE2 kCut(
-      R"((?s)(.*[^|&\\ ]) *\| *(?:head|tail)(?: +(?:-[-a-z=]*[0-9]*|\+?[0-9]+))* *)");
+std::string_view without_readers(std::string_view line) {
   line = trim(line);
-  for (re2::StringPiece rest; RE2::FullMatch(re2::StringPiece(line), kCut, &rest);) {
-    line = {rest.data(), rest.size()};
+  const ShellLine read = read_line(line);
+  std::span<const ShellCommand> commands = read.commands;
+  while (commands.size() > 1 && commands.back().reads_pipe && only_serves_others(commands.back())) {
+    commands = commands.first(commands.size() - 1);
   }
-  if (line.ends_with(" 2>&1")) line.remove_suffix(5);
-  return line;
+  return read.is_clear ? line.substr(0, commands.back().words.back().end) : line;
 }
 
 bool may_be_meant(std::string_view pattern, ShellCommand command) {
@@ -144,11 +117,14 @@ bool may_be_meant(std::string_view pattern, ShellCommand command) {
   auto& words = command.words;
   const auto fits = [](const ShellWord& part, const ShellWord& word) {
     if (!word.is_unknown) return matches_wildcard(part.text, word.text);
-    return part.text.starts_with(word.text.substr(0, word.text.find('$')));
+    return part.text.starts_with(word.text.substr(0, word.text.find_first_of("${")));
   };
+  for (ShellWord& word : words) {  // the shell makes several of "{push,origin}"
+    word.is_unknown |= word.may_be_more && word.text.find('{') != word.text.npos;
+  }
   if (wanted.empty()) return false;
   const std::string name = program_name(words[0].text);
-  words[0].is_unknown = name.find('$') != name.npos;
+  words[0].is_unknown = name.find_first_of("${") != name.npos;
   bool is_unsure = words[0].is_unknown;
   if (!is_unsure) words[0].text = name;
   if (!fits(wanted[0], words[0])) return false;

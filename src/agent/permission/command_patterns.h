@@ -18,8 +18,8 @@ bool concerns_command(std::string_view pattern, std::string_view line);
 // push", or "xargs git". A word stands for one, but for the last, which may be several.
 bool may_be_meant(std::string_view pattern, ShellCommand command);
 
-// The line without "| tail -3" and the like at its end: how much of the output an agent reads makes
-// it no other line.
-std::string_view without_cut(std::string_view line);
+// The line without "2>&1 | tail -3" and the like at its end: how much of the output an agent reads
+// makes it no other line.
+std::string_view without_readers(std::string_view line);
 
 }  // namespace brask

@@ -121,26 +121,6 @@ bool may_shift(const ShellLine& line) {
   });
 }
 
-// What an alias of git may stand for: what is set, and what the line itself sets for it. Where git
-// doesn't answer that may be anything.
-std::vector<std::string> meant_by_alias(const std::string& name, const ShellLine& line,
-                                        const path& directory, const Surroundings& around) {
-  const std::string setting = "alias." + name;
-  const auto known = around.git(directory, {"config", "--get", setting});
-  std::vector<std::string> meant = {std::string(trim(known.value_or("!$ALIAS")))};
-  for (const ShellCommand& command : line.commands) {
-    bool is_set = false;  // by "config alias.NAME MEANING", or by "-c alias.NAME=MEANING"
-    for (const ShellWord& word : command.words) {
-      if (is_set) meant.push_back(word.text);
-      is_set = word.text == setting;
-      if (word.text.starts_with(setting + "="))
-        meant.push_back(word.text.substr(setting.size() + 1));
-    }
-  }
-  std::erase(meant, "");
-  return meant;
-}
-
 }  // namespace
 
 bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,
@@ -158,7 +138,8 @@ std::vector<std::string> meant_by_aliases(const std::string& text, const path& d
                                           const Surroundings& around) {
   constexpr std::size_t kMost = 32;
   if (text.find("git") == text.npos) return {};
-  const ShellLine whole = read_line(text);
+  // Who sets one in the line itself may mean anything, and so may git where it doesn't answer.
+  const bool sets_any = text.find("alias.") != text.npos;
   std::vector<std::string> lines = {text};
   // What an alias stands for may have others in it.
   for (std::size_t i = 0; i < lines.size() && i < kMost; ++i) {
@@ -167,10 +148,11 @@ std::vector<std::string> meant_by_aliases(const std::string& text, const path& d
     walk.run([&](const ShellCommand& command, const path& place) {
       const auto git = walk.git_call(command, place);
       if (!git || !git->is_there || !git->may_be_alias()) return false;
-      const std::string name(git->subcommand());
-      for (const std::string& it : meant_by_alias(name, whole, git->directory, around)) {
-        add_once(lines, git->as_aliased(it));  // it may stand for itself
-      }
+      const std::string setting = "alias." + std::string(git->subcommand());
+      const auto known =
+          sets_any ? std::nullopt : around.git(git->directory, {"config", "--get", setting});
+      const std::string meant(trim(known ? std::string_view(*known) : "!$ALIAS"));
+      if (!meant.empty()) add_once(lines, git->as_aliased(meant));  // it may stand for itself
       return false;
     });
   }

@@ -1,5 +1,7 @@
 #include "agent/permission/git_call.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <set>
 #include <span>
@@ -27,7 +29,7 @@ struct Subcommands {
 };
 constexpr Subcommands kSubcommands[] = {
     {Shows::nothing, Reads::never,
-     "am apply bisect check-ignore cherry-pick clone count-objects fetch for-each-ref fsck "
+     "am apply archive bisect check-ignore cherry-pick clone count-objects fetch for-each-ref fsck "
      "gc help init lfs ls-remote maintenance merge mv name-rev prune pull push rebase revert rm "
      "sparse-checkout submodule switch symbolic-ref update-index update-ref version"},
     {Shows::nothing, Reads::in_some_forms, "branch clean config remote tag worktree"},
@@ -38,7 +40,7 @@ constexpr Subcommands kSubcommands[] = {
     {Shows::patches_if_asked, Reads::always, "status"},
     {Shows::changes, Reads::always, "blame diff log show"},
     {Shows::anything, Reads::never,
-     "annotate archive bundle cat-file credential diff-files diff-index diff-tree difftool "
+     "annotate bundle cat-file credential diff-files diff-index diff-tree difftool "
      "fast-export format-patch interpret-trailers mailinfo mailsplit merge-file merge-tree "
      "mergetool notes pack-objects range-diff reflog request-pull rerere send-pack show-ref "
      "subtree unpack-file upload-archive upload-pack whatchanged"},
@@ -55,61 +57,28 @@ const Subcommands* find_subcommand(std::string_view name) {
   return nullptr;
 }
 
-// Options of "diff", "log" and "blame" that don't change which files they show. The first ones have
-// them tell no more than names and numbers.
-constexpr std::string_view kTellOfChanges[] = {"--stat",      "--numstat",     "--shortstat",
-                                               "--name-only", "--name-status", "--summary"};
-constexpr std::string_view kKnownOptions[] = {
-    "--cached",  "--staged",   "--oneline",     "--graph",         "--reverse",      "--all",
-    "-p",        "--patch",    "--merges",      "--no-merges",     "--first-parent", "-w",
-    "-b",        "--decorate", "--no-decorate", "--abbrev-commit", "--no-color",     "--tags",
-    "--remotes", "--branches", "--topo-order",  "--date-order"};
-constexpr std::string_view kKnownWithValue[] = {
-    "-U",           "--unified=",   "--since=", "--until=",   "--after=",  "--before=",
-    "--author=",    "--grep=",      "--date=",  "--format=",  "--pretty=", "--skip=",
-    "--max-count=", "--committer=", "--color=", "--decorate="};
-
-bool is_number(std::string_view text) {
-  return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
+// Whether options have "log" and the like show what has changed in files.
+bool wants_patches(std::span<const ShellWord> arguments) {
+  return has_option(
+      arguments, "puULcW",
+      {"patch", "patch-with-raw", "patch-with-stat", "unified", "binary", "cc", "dd", "check",
+       "color-words", "word-diff", "function-context", "remerge-diff", "diff-merges", "ext-diff"});
 }
 
-// Whether "diff", "log", "show" or "blame" only tells of changes, and shows nothing of what is in
-// files. False where nobody can tell.
-bool only_names_changes(std::span<const ShellWord> arguments, std::string_view subcommand) {
-  bool only_tells = subcommand == "log", shows_patches = subcommand == "blame";
-  for (auto word = arguments.begin(); word != arguments.end() && word->text != "--"; ++word) {
-    const std::string_view text = word->text;
-    const auto begins = [&](std::string_view option) { return text.starts_with(option); };
-    if (text == "-n") {  // takes the next word, whatever that is
-      if (++word == arguments.end() || !is_number(word->text)) return false;
-    } else if (contains(kTellOfChanges, text)) {
-      only_tells = true;
-    } else if (begins("-") && !is_number(text.substr(begins("-n") ? 2 : 1)) &&
-               !contains(kKnownOptions, text) && !std::ranges::any_of(kKnownWithValue, begins)) {
-      return false;
-    }
-    shows_patches |= text == "-p" || text == "--patch" || begins("-U") || begins("--unified=");
-  }
-  return only_tells && !shows_patches;
+// Whether "diff" or "show" only tells of changes, and shows nothing of what is in files.
+bool only_names_changes(std::span<const ShellWord> arguments) {
+  return !wants_patches(arguments) &&
+         has_option(arguments, "", {"stat", "numstat", "shortstat", "name-only", "name-status"});
 }
 
-// Whether it names changed files at most, and shows nothing of what is in them.
-bool only_tells_of_changes(const ShellCommand& command) {
-  const std::string_view subcommand = command.words[1].text;
-  const Subcommands* const known = find_subcommand(subcommand);
-  return known && known->shows == Shows::changes &&
-         subcommand != "show" &&  // which also shows files as they are
-         only_names_changes(std::span(command.words).subspan(2), subcommand);
-}
-
-// Whether one of the objects, each in a line, is what was in a file, without its name.
-bool names_file_contents(const path& directory, std::string objects, const Surroundings& around) {
-  if (is_blank(objects)) return false;
+// What git says of objects, each in a line: "commit", "blob", or "HEAD~9 missing".
+std::optional<std::string> kinds_of(std::string objects, const path& directory,
+                                    const Surroundings& around) {
+  if (is_blank(objects)) return "";
   for (std::size_t dots = 0; (dots = objects.find("..", dots)) != objects.npos;) {
     objects.replace(dots, 2, "\n");
   }
-  const auto kinds = around.git(directory, {"cat-file", "--batch-check=%(objecttype)"}, objects);
-  return !kinds || ("\n" + *kinds).find("\nblob\n") != std::string::npos;
+  return around.git(directory, {"cat-file", "--batch-check=%(objecttype)"}, objects);
 }
 
 // What git says to the same command when it's to give only the names of files, old ones as well.
@@ -411,24 +380,17 @@ bool GitCall::may_show_text() const {
   // Aliases are judged by what they stand for; what only the shell knows may be any subcommand.
   if (!known) return words.size() > 1 && (words[1].is_unknown || words[1].may_be_more);
   if (known->shows == Shows::nothing) return false;
+  const std::string& name = words[1].text;
   const std::span given = std::span(words).subspan(2);
-  const bool is_stash = words[1].text == "stash" && !given.empty();
-  if (words[1].text == "reflog" || (is_stash && given[0].text == "list")) {
-    ShellCommand log = command;  // which gets the options of both
-    log.words[1].text = "log";
-    return !only_tells_of_changes(log);
-  }
-  if (known->shows != Shows::patches_if_asked) return !only_tells_of_changes(command);
-  if (words[1].text == "status") return has_option(given, "v", {"verbose"});
-  const bool shows_stash = is_stash && given[0].text == "show";
-  return has_option(given, "", {"patch"}) ||
-         std::ranges::any_of(
-             given,
-             [&](std::string_view text) {
-               return text.starts_with("-p") ||  // behind other letters it may belong to a message
-                      (shows_stash && text.starts_with('-') && !contains(kTellOfChanges, text));
-             },
-             &ShellWord::text);
+  const bool tells_of_stash =
+      name == "stash" && !given.empty() && (given[0].text == "list" || given[0].text == "show");
+  if (name == "log" || name == "reflog" || tells_of_stash) return wants_patches(given);
+  if (name == "diff") return !only_names_changes(given);
+  if (known->shows != Shows::patches_if_asked) return true;  // "show" also shows files as they are
+  if (name == "status") return has_option(given, "v", {"verbose"});
+  return has_option(given, "", {"patch"}) || std::ranges::any_of(given, [](const ShellWord& word) {
+           return word.text.starts_with("-p");  // behind other letters it may belong to a message
+         });
 }
 
 GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
@@ -465,15 +427,18 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
   }
   const bool has_named_all = is_blame || (name == "show" && is_blank(objects) && names_files);
   if (!top || has_named_all || !shown.is_all) return shown;
-  shown.is_all = !names_file_contents(directory, std::move(objects), around);
+  // A "blob" is what was in a file, without its name.
+  const auto kinds = kinds_of(std::move(objects), directory, around);
+  shown.is_all = kinds && kinds->find("blob\n") == kinds->npos;
   if (name == "cat-file") {
     shown.is_all &= std::ranges::all_of(words, [](const ShellWord& word) {
       return !word.text.starts_with('-') || word.text.size() == 2;
     });
     return shown;
   }
-  const bool only_names = name == "show" && only_names_changes(std::span(words).subspan(2), name);
-  if (!shown.is_all || only_names) return shown;
+  const bool only_names = name == "show" && only_names_changes(std::span(words).subspan(2));
+  const bool fails = kinds && RE2::PartialMatch(*kinds, "HEAD[~^].* missing");
+  if (!shown.is_all || only_names || fails) return shown;
   const auto changed = names_of_shown(*this, around);
   if (!changed) {
     shown.is_all = false;

@@ -6,12 +6,13 @@
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
-#include "agent/permission/published_secrets.h"
 #include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
 #include "agent/permission/unnamed_secrets.h"
 #include "agent/tool_effects.h"
+#include "base/files/is_within.h"
+#include "base/process/find_program.h"
 #include "base/text/shell_quote.h"
 
 namespace brask {
@@ -40,6 +41,7 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
 struct Seen {
   std::string forbidden = {};  // why it mustn't run, if so
   bool shows_kept = false;     // a rule asks before it, or might: nobody can tell
+  std::string asked = {};      // about what, if somebody can
   bool shows_keys = false;
   bool only_looks = false;
 };
@@ -59,26 +61,12 @@ SaidOfSites said_of_sites(const ShellLine& line, const path& directory, Permissi
   }
   if (!has_rules_about(rules, "WebFetch", NetworkIntent(), true)) return {};
   const ReachedSites reached = sites_reached(line, directory, around);
-  // A word that may be no site at all only counts for rules that name one, and not for "https://*".
-  PermissionRuleLists naming = rules;
-  for (auto& list : naming) {
-    std::erase_if(list, [&](const PermissionRule& rule) {
-      const PermissionRuleLists alone(1, {rule});
-      return effect_of(alone, "WebFetch", {NetworkIntent{"https://any.invalid"}}, paths)
-          .has_value();
-    });
-  }
   SaidOfSites said;
-  const auto forbid = [&](const std::vector<std::string>& addresses,
-                          const PermissionRuleLists& lists) {
-    for (const std::string& address : addresses) {
-      const auto effect = effect_of(lists, "WebFetch", {NetworkIntent{address}}, paths);
-      if (effect == ask || effect == deny) said = {effect, address};
-      if (effect == deny) return true;
-    }
-    return false;
-  };
-  if (forbid(reached.addresses, rules) || forbid(reached.perhaps, naming)) return said;
+  for (const std::string& address : reached.addresses) {
+    const auto effect = effect_of(rules, "WebFetch", {NetworkIntent{address}}, paths);
+    if (effect == ask || effect == deny) said = {effect, address};
+    if (effect == deny) return said;
+  }
   if (!reached.is_all) said.effect = ask;
   return said;
 }
@@ -89,33 +77,39 @@ bool names_keys(const PermissionRule& rule, RealPaths& paths) {
   return named == rule.resource || holds_users_keys(named.substr(named.rfind(' ') + 1), paths);
 }
 
-// Whether it runs what another project may have of its own: a yes to "npm test" is none to a
-// stranger's.
+// Whether it runs what another project may have of its own, there or by any of its words: a yes to
+// "npm test" is none to a stranger's. Programs, pictures and databases elsewhere are only used.
 bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
                           const Surroundings& around) {
-  constexpr std::string_view kWorkIn[] = {"-C", "--prefix", "--cwd", "--dir", "--directory"};
   const auto* shell = intent.as<ExecShellIntent>();
   if (!shell) return false;
   const ShellLine line = read_line(shell->command);
   LineWalk walk(line, around.directory_of(shell->workdir, paths.root()), around);
+  const auto is_strange = [&](const path& file) {
+    return !allows("*", WritePathIntent{file}, paths);  // which means the workspace
+  };
+  const auto may_have_scripts = [&](const Surroundings::Place& it) {
+    constexpr std::string_view kOfSystem[] = {"/usr", "/etc", "/opt"};
+    const bool is_of_system = it.real == "/" || std::ranges::any_of(kOfSystem, [&](auto place) {
+                                return is_within(it.real, place);
+                              });
+    return !is_of_system &&
+           (it.is_directory || (it.is_file && (!around.are_here() || is_text_file(it.file))));
+  };
   bool runs_any = false;
   walk.run([&](const ShellCommand& command, const path& place) {
-    const auto& words = command.words;
-    if (place != walk.likely_directory() || words.empty() || !does_more(command)) return false;
-    std::vector<path> folders = {place};
-    for (std::size_t i = 1; i < words.size() && !touched_by(command); ++i) {
-      ShellWord value = words[i];
-      const std::size_t equals = value.text.find('=');
-      if (!contains(kWorkIn, value.text.substr(0, equals))) continue;
-      if (equals == value.text.npos && i + 1 < words.size())
-        value = words[i + 1];
-      else
-        value.text.erase(0, equals + 1);
-      std::ranges::move(walk.all_files_of(value, place).files, std::back_inserter(folders));
+    if (place != walk.likely_directory() || !does_more(command)) return false;
+    runs_any = is_strange(place);
+    if (runs_any || touched_by(command) || !may_change_any({.commands = {command}}))
+      return runs_any;
+    std::vector<path> named;
+    for (const ShellWord& word : std::span(command.words).subspan(1)) {
+      for (const ShellWord& value : values_in(word)) {
+        std::ranges::move(walk.all_files_of(value, place).files, std::back_inserter(named));
+      }
     }
-    runs_any = std::ranges::any_of(folders, [&](const path& folder) {
-      return !allows("*", WritePathIntent{folder}, paths);  // which means the workspace
-    });
+    std::erase_if(named, [&](const path& file) { return !is_strange(file); });
+    runs_any = std::ranges::any_of(around.look_at(named, place), may_have_scripts);
     return runs_any;
   });
   return runs_any;
@@ -174,12 +168,14 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       return true;
     }
     is_asked |= said == PermissionEffect::ask;
+    if (said == PermissionEffect::ask) seen.asked = "reading " + file.string();
     if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
     is_private |= also_kept && also_kept(file);
     return false;
   };
   const auto are_freed = [&](const path& file, const path& place) {
     const auto said = said_of_reading(file);
+    if (place.empty()) return said == PermissionEffect::ask || said == PermissionEffect::deny;
     if (!said || said == PermissionEffect::allow || said_of_reading(place) == said) return false;
     is_asked = true;
     if (said == PermissionEffect::ask) return false;
@@ -205,6 +201,9 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
                            return std::ranges::any_of(tools, [&](std::string_view tool) {
                              const auto said = effect_of(certain, tool, {intent_for(file)}, paths);
                              is_asked |= said == PermissionEffect::ask;
+                             if (said == PermissionEffect::ask) {
+                               seen.asked = "changing " + file.string();
+                             }
                              return said == PermissionEffect::deny;
                            });
                          },
@@ -248,12 +247,6 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules || also_kept);
   seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
   return seen;
-}
-
-auto said_where_it_runs(const ExecShellIntent& command, RealPaths& paths, const auto& say) {
-  const auto around = surroundings_of(paths.workspace());
-  return say(read_line(command.command), around->directory_of(command.workdir, paths.root()),
-             *around);
 }
 
 // What the aliases of git in these lines stand for.
@@ -343,7 +336,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 
   bool shows_keys = false;
   // What a rule asks about, or might, since nobody can tell.
-  std::string_view unsure;
+  std::string unsure;
   std::optional<std::string_view> danger;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
@@ -355,7 +348,10 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
                         has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);
     }
     only_looks &= seen.only_looks;
-    if (seen.shows_kept) unsure = "a rule asks about what it may read, change or reach";
+    if (seen.shows_kept) {
+      unsure = seen.asked.empty() ? "a rule may be about what it reads, changes or reaches"
+                                  : "a rule asks about " + seen.asked;
+    }
     shows_keys |= seen.shows_keys;
     return seen.forbidden;
   };
@@ -393,24 +389,18 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
   }
   if (is_ruled) return {allow};
+  if (rule != ask && !unsure.empty()) return {ask, unsure};
   return {ask, std::string(rule == ask                ? "a rule asks about it"
-                           : !unsure.empty()          ? unsure
                            : is_private || shows_keys ? "it shows keys, or what is hidden at home"
                            : danger                   ? *danger
                                     : "no rule allows it, and it may do more than look")};
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {
-  const auto secret = said_where_it_runs(command, paths, secret_shown_unnamed);
+  const auto around = surroundings_of(paths.workspace());
+  const path directory = around->directory_of(command.workdir, paths.root());
+  const auto secret = secret_shown_unnamed(read_line(command.command), directory, *around);
   return secret ? secret->filename().string() : "";
-}
-
-std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths) {
-  return said_where_it_runs(command, paths, said_of_published_secrets);
-}
-
-std::string said_of_committed_by(const ExecShellIntent& command, RealPaths& paths) {
-  return said_where_it_runs(command, paths, said_of_committed_secrets);
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

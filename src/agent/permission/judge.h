@@ -53,12 +53,9 @@ Verdict judge(const Standing& standing, std::string_view tool,
               const std::vector<PermissionIntent>& intents, const std::vector<std::string>& reads,
               RealPaths& paths);
 
-// Files that are called like secrets, and that a command tells a model or others though nobody has
-// named them: one that it shows, what the user has to know before it publishes some, and which it
-// commits. All are empty where there are none.
+// A file that is called like a secret, and that a command shows though nobody has named it. Empty
+// where there is none.
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths);
-std::string said_of_published_by(const ExecShellIntent& command, RealPaths& paths);
-std::string said_of_committed_by(const ExecShellIntent& command, RealPaths& paths);
 
 // Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
 // and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.

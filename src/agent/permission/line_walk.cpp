@@ -139,15 +139,6 @@ std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, path 
     auto known =
         line_.is_clear || likely ? with_values(text, directory, environment()) : std::nullopt;
     if (!known) return std::nullopt;
-    // The command may lack what we have, such as keys.
-    const std::string bare = *with_values(text, directory, {{"HOME", home()}}, "");
-    if (bare != *known && !bare.empty()) {
-      auto files = files_of({.text = bare}, directory);
-      auto others = files_of({.text = *known}, directory);
-      if (!files || !others) return std::nullopt;
-      std::ranges::move(*others, std::back_inserter(*files));
-      return files;
-    }
     text = *std::move(known);
   }
   // The system finds nothing by way of a folder that isn't there yet.
@@ -164,13 +155,9 @@ std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, path 
   std::vector<path> files = {directory / text};
   // In quotes these would be names like any other.
   if (begins_at_home(text)) files.emplace_back(home() + text.substr(1));
-  const bool begins_here = text == "~+" || text.starts_with("~+/");
-  const std::string below = begins_here ? text.substr(text.size() > 2 ? 3 : 2) : text;
-  if (begins_here) files.push_back(directory / below);
   if (text.find_first_of("*?[{") == text.npos && !text.starts_with('~')) return files;
-  const path pattern = below.starts_with('~')
-                           ? path(below)
-                           : path(escaped(directory.native(), "*?[]{}~\\,")) / below;
+  const path pattern =
+      text.starts_with('~') ? path(text) : path(escaped(directory.native(), "*?[]{}~\\,")) / text;
   // For some shells "**/" means any number of directories, for others one.
   const std::string& whole = pattern.native();
   const std::size_t stars = whole.find("**/");
@@ -183,7 +170,7 @@ std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, path 
   }
   auto found = around_.matching(patterns);
   // "~-" and "~2" are directories that the shell has been in, and for zsh a variable can be one.
-  const bool is_of_shell = text.starts_with('~') && !begins_at_home(text) && !begins_here;
+  const bool is_of_shell = text.starts_with('~') && !begins_at_home(text);
   if (!found || (is_of_shell && found->empty())) return std::nullopt;
   std::ranges::move(*found, std::back_inserter(files));
   return files;
@@ -369,39 +356,28 @@ std::optional<GitCall> LineWalk::git_call(ShellCommand command, const path& dire
   return read_git_call(std::move(command), is_coming ? coming->second : directory);
 }
 
-bool LineWalk::may_become_option(const ShellWord& word, const path& directory) const {
-  const std::string& text = word.text;
-  if (!word.may_be_more || text.empty()) return false;
-  if (text[0] == '{') return text.find('-') != text.npos;
-  if (text.starts_with("-{")) return true;
-  if (std::string_view("*?[-").find(text[0]) == std::string_view::npos) return false;
-  const auto meant = files_of(word, directory);
-  return !meant || std::ranges::any_of(*meant, [&](const path& file) {
-    return file != directory / text && file.lexically_relative(directory).native().starts_with('-');
-  });
-}
-
 void LineWalk::enter(const ShellCommand& command) {
   constexpr std::size_t kMostDirectories = 16;
+  auto& [directories, left, is_anywhere] = now_;
   const auto& words = command.words;
   const ShellWord target = words.size() > 1 ? words.back() : ShellWord{.text = "~"};
   const bool goes_back = program_name(command) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
-  is_anywhere_ |= goes_back || words.size() > 2 || directories_.size() == kMostDirectories;
-  const auto left_before = static_cast<std::ptrdiff_t>(left_.size());
-  for (const path& from : directories_) add_once(left_, from);
+  is_anywhere |= goes_back || words.size() > 2 || directories.size() == kMostDirectories;
+  const auto left_before = static_cast<std::ptrdiff_t>(left.size());
+  for (const path& from : directories) add_once(left, from);
   if (goes_back) {
-    directories_ = left_;
-    std::ranges::rotate(directories_, directories_.begin() + left_before);
+    directories = left;
+    std::ranges::rotate(directories, directories.begin() + left_before);
     return;
   }
   std::vector<path> stays, next;
-  for (const path& from : directories_) {
+  for (const path& from : directories) {
     const auto known = files_of(target, from);
     std::vector<path> meant = known.value_or(std::vector<path>());
     if (!known) {
       // It goes to these most likely. In a loop the shell may come to others as well.
-      is_anywhere_ = true;
+      is_anywhere = true;
       meant = all_files_of(target, from, false).files;
       meant.resize(std::min(meant.size(), kMostDirectories));
     }
@@ -411,7 +387,7 @@ void LineWalk::enter(const ShellCommand& command) {
     for (const auto& to : places) {
       const path normal = plain(to.file);
       if (to.is_directory) {
-        is_anywhere_ |= to.is_of_process;
+        is_anywhere |= to.is_of_process;
         // For ".." shells take the last name off, whereas the system leaves the directory that a
         // link has led to.
         if (normal != to.file && normal != to.real &&
@@ -430,7 +406,7 @@ void LineWalk::enter(const ShellCommand& command) {
   // Each change that may fail would double them. Where it most likely goes stands last.
   for (path& to : next) add_once(stays, std::move(to));
   const std::size_t most = std::min(stays.size(), kMostDirectories);
-  directories_.assign(stays.end() - static_cast<std::ptrdiff_t>(most), stays.end());
+  directories.assign(stays.end() - static_cast<std::ptrdiff_t>(most), stays.end());
 }
 
 // Most lines need none.

@@ -2,6 +2,7 @@
 // tells what their words stand for there.
 #pragma once
 
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -21,28 +22,35 @@ class LineWalk {
 
   // Both outlive it.
   LineWalk(const ShellLine& line, path start, const Surroundings& around)
-      : line_(line), around_(around), directories_({std::move(start)}) {}
+      : line_(line), around_(around), now_{.directories = {std::move(start)}} {}
 
   // `visit` gets each command with each directory, and ends the walk when it gives true.
   void run(const auto& visit) {
+    const auto ends_at = [&](const ShellCommand& command) {
+      return std::ranges::any_of(now_.directories, [&](const path& place) {
+        return visit(command, place) ||
+               std::ranges::any_of(named_by_variable(command, place),
+                                   [&](const auto& named) { return visit(named, place); });
+      });
+    };
     for (const ShellCommand& command : line_.commands) {
+      outside_.insert(outside_.end(), command.shells_begun, now_);
       if (changes_directory(command)) {
         enter(command);
-        continue;
+      } else if (ends_at(command)) {
+        return;
       }
-      for (const path& place : directories_) {
-        if (visit(command, place)) return;
-        for (const ShellCommand& named : named_by_variable(command, place)) {
-          if (visit(named, place)) return;
-        }
+      for (int ended = 0; ended < command.shells_ended; ++ended) {
+        now_ = std::move(outside_.back());
+        outside_.pop_back();
       }
     }
   }
 
   // Where the next command runs, unless a change of the directory fails.
-  const path& likely_directory() const { return directories_.back(); }
+  const path& likely_directory() const { return now_.directories.back(); }
   // Since a change of the directory that only the shell understands.
-  bool is_anywhere() const { return is_anywhere_; }
+  bool is_anywhere() const { return now_.is_anywhere; }
 
   // What a word may stand for. Nothing when only the shell knows, unless somebody takes variables
   // for what they most `likely` hold.
@@ -72,10 +80,6 @@ class LineWalk {
   // A call to git as it comes from the shell: git itself knows no "~".
   std::optional<GitCall> git_call(ShellCommand command, const path& directory) const;
 
-  // Whether the shell may make options of a word that isn't one as it stands: files can be called
-  // like them.
-  bool may_become_option(const ShellWord& word, const path& directory) const;
-
  private:
   using Texts = std::vector<std::string>;
 
@@ -98,11 +102,16 @@ class LineWalk {
   const Surroundings& around_;
   mutable std::optional<Environment> environment_;
   mutable std::map<std::pair<std::string, path>, std::optional<Texts>> told_;
-  std::vector<path> directories_;
-  std::vector<path> left_;  // where "cd -" and "popd" may lead
+  // Where a shell may be.
+  struct Places {
+    std::vector<path> directories;
+    std::vector<path> left = {};  // where "cd -" and "popd" may lead
+    bool is_anywhere = false;
+  };
+  Places now_;
+  std::vector<Places> outside_;  // of each shell around that one
   // Folders that aren't there yet, each with the directory from which the line goes there.
   std::map<path, path> coming_;
-  bool is_anywhere_ = false;
 };
 
 }  // namespace brask

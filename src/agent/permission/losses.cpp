@@ -16,9 +16,7 @@
 #include "base/files/is_within.h"
 #include "base/files/made_again.h"
 #include "base/git/linked_tree.h"
-#include "base/text/contains_any.h"
-#include "base/text/fill_in.h"
-#include "base/text/joined.h"
+#include "base/text/joined_briefly.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
 
@@ -101,21 +99,16 @@ class Keeping {
   }
 
   bool is_passing(const path& file) {
-    if (!git_ || !is_within(file, git_->top)) {
-      std::error_code error;
-      for (path at = file; at != project_ && at.has_relative_path(); at = at.parent_path()) {
-        if (is_cache(at)) return true;
-      }
-      const bool is_cached = std::ranges::find(file, path(".cache")) != file.end();
-      return !is_within(file, project_) && (is_cached || is_within(file, "/tmp") ||
-                                            is_within(file, fs::temp_directory_path(error)));
+    const bool is_of_git = git_ && is_within(file, git_->top);
+    if (is_of_git && (keeps_nothing_ || !lost_with(file))) return false;
+    for (path at = file; at != project_ && at.has_relative_path(); at = at.parent_path()) {
+      if (is_of_git ? is_made_again(at) : is_cache(at)) return true;
     }
-    const auto lost_with = this->lost_with(file);
-    if (keeps_nothing_ || !lost_with) return false;
-    for (path at = file; is_within(at, *lost_with); at = at.parent_path()) {
-      if (is_made_again(at)) return true;
-    }
-    return false;
+    std::error_code error;
+    const bool is_cached = std::ranges::find(file, path(".cache")) != file.end();
+    return !is_of_git && !is_within(file, project_) &&
+           (is_cached || is_within(file, "/tmp") ||
+            is_within(file, fs::temp_directory_path(error)));
   }
 
   // In the place of all files in such a folder stands the folder.
@@ -174,11 +167,19 @@ std::vector<Change> changes_by(const std::string& command, const path& directory
               return false;
             },
         .may_lie_below = [&](const path& it) { return !keeping.lost_with(it.lexically_normal()); },
-        .hold_unnamed = false,
-        .note_unknown =
-            [&, is_written, is_moved] {
-              for (const path& file : keeping.left_out()) {
-                changes.push_back({file, is_written, is_moved, true});
+        .note_unsure =
+            [&, is_written, is_moved](const path& given) {
+              const path place = directory_without_slashes(given.lexically_normal().native());
+              std::error_code error;
+              if (fs::is_regular_file(place, error)) {
+                changes.push_back({place, is_written, is_moved, true});
+                return;
+              }
+              for (const path& it : keeping.left_out()) {
+                const bool is_inside = place.empty() || is_within(it, place);
+                if (is_inside || is_within(place, it)) {
+                  changes.push_back({is_inside ? it : place, is_written, is_moved, true});
+                }
               }
             }};
   };
@@ -189,26 +190,6 @@ std::vector<Change> changes_by(const std::string& command, const path& directory
                       hear(false, true), surroundings_here());
   }
   return changes;
-}
-
-// The files and folders that a program is told of by its text, as by "python3 -c" or behind "<<".
-void for_each_in_quotes(std::string_view text, const path& directory, const auto& visit) {
-  constexpr std::size_t kLongestName = 1000;
-  constexpr std::uintmax_t kLargest = 64 << 20;  // most texts only read
-  const bool removes =
-      contains_any(text, {"rmtree", "rmSync", "rmdir", "rm_r", "remove", "unlink", "rename"});
-  while (!text.empty()) {
-    const std::string name(text.substr(0, text.find_first_of("\"'`\n")));
-    text.remove_prefix(std::min(name.size() + 1, text.size()));
-    std::error_code error;
-    if (name.empty() || name.size() > kLongestName) continue;
-    const path file = written_path(directory, name).lexically_normal();
-    const bool is_file = fs::is_regular_file(file, error);
-    if (is_file ? fs::file_size(file, error) <= kLargest
-                : removes && fs::is_directory(file, error) && !is_within(directory, file)) {
-      visit(file);
-    }
-  }
 }
 
 }  // namespace
@@ -262,7 +243,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
       std::error_code error;
       const bool is_folder = fs::is_directory(file, error);
       // What comes into a folder leaves the rest there as it is.
-      if (is_written ? is_folder : !whole.empty() && is_within(file, whole)) continue;
+      if (is_written ? is_folder && !is_unsure : !whole.empty() && is_within(file, whole)) continue;
       note(file, {.is_written = is_written || gone.is_written, .is_unsure = is_unsure});
       if (is_folder && losses.contains(file)) whole = file;
     }
@@ -283,16 +264,11 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     takes_places = std::ranges::all_of(line.commands, moves);
     note_changes(true);
   }
-  const auto note_unsure = [&](const path& file) {
-    note(file, {.is_written = true, .is_unsure = true});
-  };
-  for_each_file_unsaid(line, directory, note_unsure);
   for (const Change& it : changes) {
     if (also_moved && it.is_moved) {
       note(it.file, {.is_written = true, .is_unsure = true, .is_moved = true});
     }
   }
-  if (may_change_any(line)) for_each_in_quotes(command.command, directory, note_unsure);
   keeping.join(losses);
   for (auto& [file, loss] : losses) loss.is_passing = keeping.is_passing(file);
   return losses;
@@ -306,21 +282,18 @@ bool may_lose_any(const ExecShellIntent& command, const WorkingDirectory& root,
 }
 
 std::string named_briefly(const Losses& files, const path& directory) {
-  constexpr std::size_t kMostNamed = 3;
-  // "And 1 others" would take as much room as its name.
-  const std::size_t named = files.size() == kMostNamed + 1 ? files.size() : kMostNamed;
   std::vector<std::pair<path, Loss>> sorted(files.begin(), files.end());
   std::ranges::stable_sort(sorted, {}, [](const auto& it) {
     const bool is_last = it.second.is_passing;
     return std::pair(is_last, is_last && it.first.filename().native().starts_with('.'));
   });
   std::vector<std::string> names;
-  for (const auto& [file, loss] : sorted | std::views::take(named)) {
+  for (const auto& [file, loss] : sorted | std::views::take(5)) {
     names.push_back(to_utf8(is_within(file, directory) ? file.lexically_relative(directory).native()
                                                        : file.native()));
   }
-  const std::size_t others = files.size() - names.size();
-  return joined(names, ", ") + (others > 0 ? fill_in(" and {} others", others) : "");
+  names.resize(files.size());  // of the others only their number is told
+  return joined_briefly(std::move(names));
 }
 
 }  // namespace brask

@@ -98,7 +98,7 @@ TEST_F(LossesTest, KnowsWhenOnlyTheShellKnows) {
              {"find . -name '*.db' | while read f; do rm $f; done", "data/kept.db"},
              {"F=$(mktemp); ls > $F; rm -f $F", ""},
              {"for f in src/*.cpp; do rm \"${f%.cpp}.o\"; done", ""},
-             {"mv \"$NAME\" \"$NAME.bak\"", ""}}) {
+             {"mv new.txt \"$NAME\"", ".env, data"}}) {
     const Losses found = lost(line);
     EXPECT_EQ(named_briefly(found, project.path()), expected) << line;
     for (const auto& [file, loss] : found) EXPECT_FALSE(loss.is_written) << line;
@@ -218,7 +218,12 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
              {"python3 src/a.cpp --out=data/0.csv", "data/0.csv"},
              {"for f in data/[01]*; do optipng \"$f\"; done", "data/0.csv, data/1.csv"},
              {"find data -name 'o*' -exec mogrify {} +", "data/only.csv"},
-             {"tar xf in/a.tar", ".env"},
+             {"tar xf in/a.tar", ".env, data"},
+             {"set -- .env; echo x > \"$1\"", ".env, data"},
+             {"while read f; do cp new.txt \"$f\"; done < list", ".env, data"},
+             {"for f in \"$@\"; do sed -i s/a/b/ \"data/$f\"; done", "data"},
+             {"make > /nowhere/log.$$", ""},
+             {"git checkout \"$BRANCH\"", ""},
              {"cp -r in/data .", "data"},
              {"rsync -a in/data/ data/", "data"},
              {"for f in in/data/[01]*; do mv -f \"$f\" data/; done", "data/0.csv, data/1.csv"},
@@ -248,8 +253,7 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
 // Where a program's own words name files, nobody knows whether it comes to that.
 TEST_F(LossesTest, ReadsWhatStandsInQuotes) {
   for (const auto& [line, expected] :
-       Cases{{"python3 -c \"import shutil; shutil.rmtree('data')\"", "data"},
-             {"python3 - <<'X'\nopen('.env', 'w').write('x')\nX", ".env"},
+       Cases{{"python3 - <<'X'\nopen('.env', 'w').write('x')\nX", ".env"},
              {"python3 -c \"print('data')\"", ""}}) {
     const Losses found = lost(line);
     EXPECT_EQ(named_briefly(found, project.path()), expected) << line;

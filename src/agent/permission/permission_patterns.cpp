@@ -230,23 +230,27 @@ std::optional<bool> means_host(std::string_view pattern, const std::string& addr
          (forbids && matches_wildcard("*." + host, parts->host, true));
 }
 
-// The commands of a line that each shell takes for the same, so that each can be judged by itself.
-// None where it stays whole: there is only one, or nobody can tell.
-std::vector<PermissionIntent> parts_of(const PermissionIntent& intent) {
+// What is judged by itself: a command of a line that each shell takes for the same, or the whole.
+struct Part {
+  PermissionIntent intent;
+  bool serves_others = false;  // and is covered by what allows them
+};
+
+std::vector<Part> parts_of(const PermissionIntent& intent) {
   const auto* shell = intent.as<ExecShellIntent>();
-  if (!shell) return {};
-  const ShellLine line = read_line(shell->command);
+  const ShellLine line = shell ? read_line(shell->command) : ShellLine{.is_clear = false};
   const bool has_inputs = std::ranges::any_of(
       line.commands, [](const ShellCommand& command) { return !command.inputs.empty(); });
-  if (!line.is_clear || has_inputs || line.commands.size() < 2) return {};
-  std::vector<PermissionIntent> parts;
+  if (!line.is_clear || has_inputs) return {{intent}};
+  const bool has_deed = !std::ranges::all_of(line.commands, only_serves_others);
+  std::vector<Part> parts;
   for (const ShellCommand& command : line.commands) {
     ExecShellIntent part = *shell;
     part.command.clear();
     for (const ShellWord& word : command.words) {
       part.command += (part.command.empty() ? "" : " ") + as_word(word);
     }
-    parts.push_back(std::move(part));
+    parts.push_back({std::move(part), has_deed && only_serves_others(command)});
   }
   return parts;
 }
@@ -322,8 +326,7 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
 
   bool all_allowed = !intents.empty(), asks = false;
   for (const PermissionIntent& intent : intents) {
-    const auto parts = parts_of(intent);
-    for (const PermissionIntent& part : parts.empty() ? std::span(&intent, 1) : std::span(parts)) {
+    for (const auto& [part, serves_others] : parts_of(intent)) {
       const auto counts = [&](const PermissionRule& rule) {
         return is_about(rule, tool, intent) &&
                (names_line(rule, intent, paths) ||
@@ -332,10 +335,11 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
                                       : concerns(rule.resource, part, paths)));
       };
       const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
-      const bool is_ruled = last != std::views::reverse(rules).end();
+      const bool is_ruled =
+          last != std::views::reverse(rules).end() && !(serves_others && means_all(last->resource));
       if (is_ruled && last->effect == deny) return deny;
       asks |= is_ruled && last->effect == ask;
-      all_allowed &= is_ruled && last->effect == allow;
+      all_allowed &= serves_others || (is_ruled && last->effect == allow);
     }
   }
   if (asks) return ask;
@@ -532,12 +536,12 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
 std::string refused_command(const PermissionRuleLists& lists, std::string_view tool,
                             const PermissionIntent& line, RealPaths& paths) {
   const auto parts = parts_of(line);
-  const auto refused = std::ranges::find_if(parts, [&](const PermissionIntent& part) {
-    return std::ranges::any_of(lists, [&](const auto& rules) {
-      return effect_of(rules, tool, {part}, paths) == PermissionEffect::deny;
+  const auto refused = std::ranges::find_if(parts, [&](const Part& part) {
+    return !part.serves_others && std::ranges::any_of(lists, [&](const auto& rules) {
+      return effect_of(rules, tool, {part.intent}, paths) == PermissionEffect::deny;
     });
   });
-  return refused == parts.end() ? "" : resource_of(*refused);
+  return parts.size() < 2 || refused == parts.end() ? "" : resource_of(refused->intent);
 }
 
 PermissionIntent meant_by_always(const PermissionIntent& intent,
@@ -582,7 +586,7 @@ bool always_allows(const PermissionIntent& shown, const PermissionIntent& intent
   const auto *line = intent.as<ExecShellIntent>(), *allowed = shown.as<ExecShellIntent>();
   if (line && allowed) {
     return line->workdir == allowed->workdir && line->powershell == allowed->powershell &&
-           without_cut(line->command) == without_cut(allowed->command);
+           without_readers(line->command) == without_readers(allowed->command);
   }
   if (!file && !intent.as<NetworkIntent>()) return shown == intent;
   if (const auto place = place_outside(intent, paths)) return shown == with_path(intent, *place);

@@ -16,13 +16,10 @@ namespace brask {
 //   j  a program for jq                 x  anything may come of it
 //   d  a time                           >  the last word of all: where it writes
 //   %  what printf makes of the others  =  as for dd, "if=FILE" and "of=FILE"
-//   l  files that it shows, with colons between them
+//   b  a file that it shows and writes  C  the command that it starts
+//   L  a line for a shell               @  a text, which can name a file as "@FILE"
 //   g  a file of which it shows what it doesn't understand, where the line tells which one
-//   b  a file that it shows and writes  K  the directory where it starts others
-//   C  the command that it starts       L  a line for a shell
-//   @  a text, which can name a file as "file:///FILE" and "@FILE"
 //   A  the same for the address of a site
-//   W  the same, or a file that it shows
 //   Q  a file that it shows, in which addresses of sites stand
 //   !  in front: it never passes for one that only reads
 //   +  behind that: it writes files that only an archive or a folder names
@@ -32,10 +29,9 @@ namespace brask {
 //   P  a pattern, so that no word is one      i e o  which files it looks into, which not, and
 //   F  a file with patterns                          which directories not
 //   I  names in any case, so that it may look into all
-//   #  a number; less takes letters behind it, and what follows a "$", for more options
 //   U  the directory where it unpacks      J  what stands for each word that it gives to others
 //   V  an archive, which it writes unless it unpacks that
-//   S  a script for sed in place of the word  y Y a  types of files in the same way, and new ones
+//   S  a script for sed in place of the word  y Y  types of files in the same way
 //   X  the same for one that may do anything
 // or change what the program does ("name!letter"):
 //   r  goes through directories            N  tells names only, and takes no pattern

@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <set>
 #include <utility>
 
 #include "agent/permission/git_call.h"
@@ -19,57 +20,28 @@ namespace brask {
 
 namespace {
 
-// What a script for sed does, beside showing lines.
-struct SedScript {
-  std::vector<ShellWord> read = {}, written = {};
-  bool runs_programs = false;
-  // It only prints, deletes and replaces lines, and each version of sed takes it for the same.
-  bool is_plain = true;
-};
-
-SedScript read_sed_script(const ShellWord& word) {
-  static const RE2 kVariable("\\$(\\{[^}]*\\}|\\w+)"), kSet(R"(\[\^?\]?(?:\[:[a-z]+:\]|[^\]])*\])");
-  SedScript script;
-  std::string text = word.text;
-  if (word.is_unknown) RE2::GlobalReplace(&text, kVariable, "1");  // most hold a number
-  text += "\n\n";
-  std::size_t at = 0;
-  // What stands from here to the next one. Brackets that hold one aren't the same for all versions.
-  const auto take_to = [&](char end, bool has_brackets = false) {
-    const std::size_t begin = std::min(at + 1, text.size());
-    while (++at < text.size() && text[at] != end) {
-      re2::StringPiece rest(text);
-      rest.remove_prefix(at);
-      const bool is_set = has_brackets && RE2::Consume(&rest, kSet);
-      has_brackets &= is_set || text[at] != '[';  // none is closed behind it, either
-      const std::size_t close = is_set ? text.size() - rest.size() - 1 : text.npos;
-      script.is_plain &= text[at] != '\n' && (close == text.npos || text.find(end, at) > close);
-      at = close != text.npos ? close : at + (text[at] == '\\');
-    }
-    return ShellWord{.text = std::string(trim(std::string_view(text).substr(begin, at - begin)))};
-  };
-  for (; at < text.size(); ++at) {
-    const char c = text[at];
-    const auto is_any = [c](std::string_view signs) { return signs.find(c) != signs.npos; };
-    script.is_plain &= is_any("pdqDPNnGgHhx=s/,;!+$ \n{}0123456789");
-    script.runs_programs |= c == 'e';
-    if (c == '/' || c == '\\') take_to(c == '/' ? c : text[++at], true);  // "/a/" and "\,a,"
-    if (is_any("sy")) {
-      const char end = text[++at];
-      script.is_plain &= std::string_view("/|#,").find(end) != text.npos;
-      take_to(end, c == 's');
-      take_to(end);
-      // Behind these "w" and "e" are the same as elsewhere.
-      at = text.find_first_not_of("gpiImM0123456789", at + 1) - 1;
-    }
-    if (is_any("rR")) script.read.push_back(take_to('\n'));
-    if (is_any("wW")) script.written.push_back(take_to('\n'));
-    if (is_any("aic#")) take_to('\n');
-    if (is_any("btT:")) {  // the name of a place ends with any blank
-      at = text.find_first_of(" ;}\n", text.find_first_not_of(' ', at + 1)) - 1;
-    }
+// The pattern for scripts with which sed only prints, deletes and replaces lines. To some versions
+// a bracket hides what would end the text around it, as in "s/[/]/x/": no such script fits
+// `everywhere`.
+std::string plain_sed(bool everywhere) {
+  std::string text, replace;
+  for (const std::string end : {",", "#", "|", "/"}) {
+    const std::string in_set = R"([^\]\[\\\n)" + (everywhere ? end : "") + "]";
+    text = R"((?:[^\\\[\n)" + end + R"(]|\\.|\[\^?\]?(?:)" + in_set +
+           R"(|\\[^\]\n]|\[:\w+:\])*\])*[)" + end + "]";
+    replace +=
+        "s[" + end + "]" + text + R"((?:[^\\\n)" + end + R"(]|\\.|\\\n)*[)" + end + "][gpiIm0-9]*|";
   }
-  return script;
+  return R"((?:[\s;}]*(?:(?:[0-9+~]+|\$|/)" + text + R"()[, ]*){0,2}[! ]*(?:\{|(?:)" + replace +
+         R"([pdqDPNnGgHhx=][0-9]*|[:bt] *\w*|[aic] *(?:\\\n)?[^\n\\]*|#.*)[ \t]*(?:[;\n}]|$)))*[\s;}]*)";
+}
+
+bool is_plain_sed(const ShellWord& word, bool everywhere) {
+  static const RE2 kVariable("\\$(\\{[^}]*\\}|\\w+)"), kHere(plain_sed(false)),
+      kEverywhere(plain_sed(true));
+  std::string script = word.text;
+  if (word.is_unknown) RE2::GlobalReplace(&script, kVariable, "1");  // most hold a number
+  return script == "*" || RE2::FullMatch(script, everywhere ? kEverywhere : kHere);  // of a rule
 }
 
 // %n sets a variable, PATH for one, and zsh calculates numbers, which can run commands.
@@ -86,6 +58,12 @@ std::string last_name(const std::string& path) {
   return RE2::FullMatch(name, kVariable, &variable) ? "${" + variable + "##*/}" : name;
 }
 
+ShellWord part_of(const ShellWord& word, std::size_t begin) {
+  ShellWord part = word;
+  part.text.erase(0, begin);
+  return part;
+}
+
 class WordsReader {
  public:
   explicit WordsReader(const ProgramRow& program)
@@ -95,7 +73,6 @@ class WordsReader {
         has_long_options_(is_find_ || program.names == "openssl"),
         is_rg_(program.names == "rg"),
         is_tar_(program.names.starts_with("tar ")),
-        is_7z_(program.names.starts_with("7z ")),
         can_do_more_(can_do_more(program)) {
     fills_ = program.words.starts_with("!+");
     touched.only_reads = letters_ == program.words;
@@ -124,7 +101,7 @@ class WordsReader {
         words_.push_back(word);
       } else if (word.text.find('=') == word.text.npos) {
         // What follows belongs to another program.
-        if (!only_names_) {
+        if (!has("N")) {
           command.push_back(word);
           command.insert(command.end(), rest_.begin(), rest_.end());
         }
@@ -139,7 +116,6 @@ class WordsReader {
   Touched touched;
   std::vector<ShellWord> command;  // that it starts
   std::vector<std::string> scripts;
-  std::optional<ShellWord> directory;  // where it starts others
   // In whose place it puts each word that it gives to others.
   std::optional<std::string> placeholder;
   bool is_known = true;  // all of its options are
@@ -162,12 +138,6 @@ class WordsReader {
     if (touched.shows_files) {
       touched.shown.insert(touched.shown.end(), behind.begin(), behind.end());
     }
-  }
-
-  static ShellWord part_of(const ShellWord& word, std::size_t begin) {
-    ShellWord part = word;
-    part.text.erase(0, begin);
-    return part;
   }
 
   void read_option(const ShellWord& word) {
@@ -194,7 +164,7 @@ class WordsReader {
       is_known = touched.only_reads = false;
       if (joined) touched.shown.push_back(*std::move(joined));
     } else if (option->sign == '!' || option->letters == "E") {
-      change(option->letters[0]);
+      changes_ += option->letters[0];
     } else if (option->sign == '=') {
       if (joined) place(option->letters[0], *joined);
     } else {
@@ -214,52 +184,9 @@ class WordsReader {
     }
   }
 
-  void change(char letter) {
-    switch (letter) {
-      case 'r':
-      case 'R':
-        touched.searches = touched.removes_below = true;
-        touched.follows |= letter == 'R';
-        return;
-      case 'L':
-        touched.follows = true;
-        return;
-      case 'h':
-      case 'u':
-        touched.hidden = true;
-        touched.ignored |= letter == 'u';
-        return;
-      case 'N':
-        only_names_ = true;
-        return;
-      case 'n':
-        names_others_ = true;
-        return;
-      case 'E':
-        edits_ = true;
-        break;
-      case 'D':
-        removes_ = touched.removes_below = true;
-        break;
-      case 'k':
-        keeps_ = true;
-        return;
-      case 'T':
-        empties_target_ = true;
-        break;
-      case 'B':
-        fills_ = true;
-        break;
-      case 'O':
-        is_target_itself_ = true;
-        break;
-      case 'Z':
-        fills_none_ = true;
-        break;
-      default:
-        break;
-    }
-    touched.only_reads = false;
+  // Whether such options have come up as stand in the table with one of these letters behind "!".
+  bool has(std::string_view letters) const {
+    return changes_.find_first_of(letters) != changes_.npos;
   }
 
   void place(char letter, const ShellWord& word) {
@@ -267,31 +194,21 @@ class WordsReader {
     switch (letter) {
       case 't':
         return;
-      case 'Q': {
-        // Without what stands around them in settings for curl.
-        const std::string file = word.is_unknown ? word.text : shell_quote(word.text);
-        touched.reached.push_back(
-            {.text = "$()", .is_unknown = true, .lines = {"tr '\"=' '  ' < " + file}});
+      case 'Q':
+        touched.reached.push_back({.text = "$()", .is_unknown = true});
         [[fallthrough]];
-      }
       case 'f':
       case 'F':
         has_pattern_ |= letter == 'F';
         touched.shown.push_back(word);
-        return;
-      case 'l':
-        for (std::string_view rest = word.text; !rest.empty();) {
-          ShellWord file = word;
-          file.text = take_until(':', rest);
-          touched.shown.push_back(std::move(file));
-        }
         return;
       case 'p':
       case 'P':
         has_pattern_ = true;
         return;
       case 'r':
-        return change('r');
+        changes_ += 'r';
+        return;
       case 'i':
         if (is_rg_) return scope.globs.push_back(word.text);
         // For grep the last one counts that fits a file, so this may take back what was left out.
@@ -308,29 +225,25 @@ class WordsReader {
         return add_name("!", word.text, "");
       case 'o':
         return add_name("!", word.text, "/");
-      case '#':
-        touched.only_reads &= !word.text.empty() && !word.is_unknown &&
-                              word.text.find_first_not_of("0123456789") == std::string::npos;
-        return;
       case 'y':
         scope.types.push_back(word.text);
         return;
       case 'Y':
         scope.type_not.push_back(word.text);
         return;
-      case 'a':
-        scope.type_add.push_back(word.text);
-        return;
       case 's':
       case 'S': {
+        static const RE2 kFile("([rRwW])\\s*([^\\s;}]+)");
         has_pattern_ |= letter == 'S';
-        const SedScript script = read_sed_script(word);
-        std::ranges::copy(script.read, std::back_inserter(touched.shown));
-        std::ranges::copy(script.written, std::back_inserter(touched.changed));
-        touched.does_more |= script.runs_programs || !script.written.empty();
         // Not everywhere an option counts as one behind the first file.
-        touched.only_reads &=
-            script.is_plain && (letter == 's' || words_.empty()) && !word.is_unknown;
+        touched.only_reads &= (letter == 's' || words_.empty()) && !word.is_unknown;
+        touched.only_reads &= is_plain_sed(word, true);
+        if (is_plain_sed(word, false)) return;
+        touched.does_more = true;
+        re2::StringPiece rest(word.text);
+        for (std::string how, file; RE2::FindAndConsume(&rest, kFile, &how, &file);) {
+          (to_lower(how) == "r" ? touched.shown : touched.changed).push_back({.text = file});
+        }
         return;
       }
       case 'j':
@@ -348,9 +261,6 @@ class WordsReader {
         if (word.text.starts_with("if=")) touched.shown.push_back(part_of(word, 3));
         if (word.text.starts_with("of=")) touched.changed.push_back(part_of(word, 3));
         return;
-      case 'W':
-        if (word.text.find("://") == word.text.npos) touched.shown.push_back(word);
-        [[fallthrough]];
       case 'A':
         if (!word.text.starts_with("file://")) touched.reached.push_back(word);
         [[fallthrough]];
@@ -390,9 +300,6 @@ class WordsReader {
       case 'w':
         touched.changed.push_back(word);
         touched.does_more = true;
-        break;
-      case 'K':
-        directory = word;
         break;
       case 'J':
         if (!word.text.empty()) placeholder = word.text;
@@ -440,7 +347,15 @@ class WordsReader {
     if (first == "j" && words_.size() > 1 && contains(kOfYq, words_[0].text)) {
       words_.erase(words_.begin());
     }
-    if (only_names_) {
+    touched.only_reads &= changes_.find_first_not_of("rRLhuNnk") == changes_.npos;
+    touched.searches |= has("rR");
+    touched.removes_below |= has("rRD");
+    touched.follows |= has("RL");
+    touched.hidden |= has("hu");
+    touched.ignored |= has("u");
+    names_others_ |= has("n");
+    fills_ |= has("B");
+    if (has("N")) {
       letters = "t";
       touched.searches = touched.shows_files = false;
     }
@@ -467,12 +382,11 @@ class WordsReader {
       // Where nobody knows all options, any word may be a file.
       if (!is_known && touched.shows_files && letter != 'f') touched.shown.push_back(word);
     }
-    if (edits_)
+    if (has("E"))
       touched.changed.insert(touched.changed.end(), touched.shown.begin(), touched.shown.end());
-    if (removes_) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
-    if (keeps_) touched.removed.clear();
-    if (is_7z_ && !words_.empty()) fills_ = words_[0].text == "x" || words_[0].text == "e";
-    if (archive_ && !fills_ && !fills_none_) touched.changed.push_back(*archive_);
+    if (has("D")) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
+    if (has("k")) touched.removed.clear();
+    if (archive_ && !fills_ && !has("Z")) touched.changed.push_back(*archive_);
     const auto is_output = [](const ShellWord& it) {
       return it.text == "-" || it.text == "/dev/stdout";
     };
@@ -484,15 +398,15 @@ class WordsReader {
       touched.copied.clear();
     }
     const bool names_file = letters.starts_with('b') && !words_.empty();
-    fills_ &= !fills_none_ && !names_file;
+    fills_ &= !has("Z") && !names_file;
     if (fills_ && !has_target) touched.filled = {unpacks_in_.value_or(ShellWord{.text = "."})};
     if (!target_) return;
-    if (empties_target_) touched.removed.push_back(*target_);
-    touched.removes_below |= empties_target_;
+    if (has("T")) touched.removed.push_back(*target_);
+    touched.removes_below |= has("T");
     touched.changed.push_back(*target_);
     for (const ShellWord& copied : touched.copied) {
       ShellWord inside = *target_;
-      if (!is_target_itself_) {
+      if (!has("O")) {
         inside.text += "/" + last_name(copied.text);
         inside.is_unknown |= copied.is_unknown;
         inside.lines.insert(inside.lines.end(), copied.lines.begin(), copied.lines.end());
@@ -503,13 +417,12 @@ class WordsReader {
   }
 
   const std::string_view letters_, options_;
-  const bool is_find_, has_long_options_, is_rg_, is_tar_, is_7z_, can_do_more_;
+  const bool is_find_, has_long_options_, is_rg_, is_tar_, can_do_more_;
   std::span<const ShellWord> rest_;
   std::vector<ShellWord> words_;
   std::optional<ShellWord> target_, unpacks_in_, archive_;
-  bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
-       removes_ = false, keeps_ = false, empties_target_ = false, names_others_ = false,
-       fills_ = false, fills_none_ = false, is_target_itself_ = false;
+  std::string changes_;
+  bool is_behind_options_ = false, has_pattern_ = false, names_others_ = false, fills_ = false;
 };
 
 std::span<const ShellWord> arguments_of(const ShellCommand& command) {
@@ -557,11 +470,11 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
     touched.shown.clear();  // the first word is no file, but a line
   }
   touched.tells_keys |= reader.command.empty() && (name == "env" || name == "printenv");
-  const bool has_more = std::ranges::any_of(arguments_of(command), [](const ShellWord& word) {
-    return word.text.starts_with('+') &&
-           word.text.find_first_not_of("0123456789", 1) != word.text.npos;
+  const auto& words = command.words;
+  const bool takes_commands = name == "less" || name == "more";  // "less '+!rm x'"
+  touched.only_reads &= !takes_commands || std::ranges::none_of(words, [](const ShellWord& word) {
+    return word.text.starts_with('+');
   });
-  if (has_more && (name == "less" || name == "more")) touched.only_reads = false;  // "+!COMMAND"
   return std::move(touched);
 }
 
@@ -569,6 +482,24 @@ bool does_more(const ShellCommand& command) {
   if (const auto git = read_git_call(command, {})) return git->does_more();
   const ProgramRow* row = find_row(program_name(command));
   return !row || row->words.starts_with('!') || touched_by(command)->does_more;
+}
+
+bool only_serves_others(const ShellCommand& command) {
+  constexpr std::string_view kPassOn[] = {"tr", "uniq", "wc"};  // beside those that show files
+  const auto& words = command.words;
+  if (words.empty() || !command.inputs.empty() || !command.outputs.empty()) return false;
+  const std::string name = system_program(words[0].text);
+  if (name == "cd" || name == "echo" || name == "true") {
+    const bool is_plain = std::ranges::all_of(words, [](const ShellWord& word) {
+      return (!word.is_unknown && !word.is_open) ||
+             (word.text.ends_with("$?") && word.text.find('$') == word.text.size() - 2);
+    });
+    return is_plain && (name != "cd" || (words.size() == 2 && !words[1].text.starts_with('-')));
+  }
+  const auto touched = name.empty() ? std::nullopt : touched_by(command);
+  return command.reads_pipe && touched && touched->only_reads && !touched->tells_keys &&
+         (touched->shows_files || contains(kPassOn, name)) &&
+         words_shown(command, *touched).empty();
 }
 
 std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& touched) {
@@ -643,10 +574,6 @@ Started started_by(const ShellCommand& command) {
   WordsReader reader(*row);
   reader.read(arguments);
   started.scripts = std::move(reader.scripts);
-  if (reader.directory) {
-    started.commands = {{.words = {{.text = "cd"}, *reader.directory}, .runs_for_all = false}};
-  }
-  const std::size_t most = started.commands.size() + 2;
   // "eval" takes its words as one line.
   if (name == "eval") started.scripts = {joined(started.scripts, " ")};
   if (name == "xargs" && reader.placeholder) {
@@ -661,7 +588,7 @@ Started started_by(const ShellCommand& command) {
   for (auto words = std::move(reader.command); !words.empty(); words.erase(words.begin())) {
     started.commands.push_back({.words = words, .gets_more = name == "xargs", .source = list});
     // Where an option isn't known, the first word may belong to it.
-    if (reader.is_known || started.commands.size() == most) break;
+    if (reader.is_known || started.commands.size() == 2) break;
   }
   return started;
 }
@@ -692,6 +619,16 @@ bool may_run_texts(const ShellCommand& command) {
   }
   return std::ranges::none_of(command.words,
                               [&](const ShellWord& word) { return contains(kTexts, word.text); });
+}
+
+std::vector<ShellWord> values_in(const ShellWord& word) {
+  std::vector<ShellWord> values;
+  std::set<std::size_t> begins = {0, word.text.find('=') + 1};
+  if (word.text.starts_with('-')) begins.insert({2, word.text.find_first_of("./~$")});
+  for (const std::size_t begin : begins) {
+    if (begin < word.text.size()) values.push_back(part_of(word, begin));
+  }
+  return values;
 }
 
 bool has_option(std::span<const ShellWord> words, std::string_view letters,

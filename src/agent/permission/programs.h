@@ -48,6 +48,10 @@ std::optional<Touched> touched_by(const ShellCommand& command);
 // others.
 bool does_more(const ShellCommand& command);
 
+// Whether it is no deed of its own beside the others of its line: it goes to a folder, prints a
+// text that stands there, or passes on what another command says.
+bool only_serves_others(const ShellCommand& command);
+
 // The files that a command shows or copies, and the directories in which it searches, also the one
 // where it runs. What it does not `search` it shows only if it's a file.
 struct ShownWord {
@@ -71,6 +75,11 @@ bool looks_for_texts(const ShellCommand& command);
 bool reads_commands(const ShellCommand& command);
 // Whether a program may run what its words say. Those that only show and print don't.
 bool may_run_texts(const ShellCommand& command);
+
+// What a word may name to a program: itself, or what stands behind an option in it, as in "-fFILE"
+// and
+// "--file=FILE".
+std::vector<ShellWord> values_in(const ShellWord& word);
 
 // Whether one of the words is an option with one of the letters, or with one of the long names,
 // which stand here without dashes. Most programs take the beginning of a long name for the whole.

@@ -1,7 +1,6 @@
 #include "agent/permission/published_secrets.h"
 
 #include <algorithm>
-#include <iterator>
 #include <set>
 #include <span>
 #include <utility>
@@ -10,8 +9,7 @@
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
 #include "base/git/run_git.h"
-#include "base/text/fill_in.h"
-#include "base/text/joined.h"
+#include "base/text/joined_briefly.h"
 #include "settings/secret_places.h"
 
 namespace brask {
@@ -65,12 +63,7 @@ std::vector<std::string> commits_pushed(const GitCall& git, const LineWalk& walk
 }
 
 std::string named(const std::set<std::string>& files) {
-  constexpr std::size_t kMostNamed = 3;
-  const std::vector<std::string> names(
-      files.begin(), std::next(files.begin(), std::min(kMostNamed, files.size())));
-  const std::size_t others = files.size() - names.size();
-  return joined(names, ", ") + (others > 0 ? fill_in(" and {} others", others) : "") +
-         ", which may hold keys or passwords";
+  return joined_briefly({files.begin(), files.end()}) + ", which may hold keys or passwords";
 }
 
 void add_secrets(std::string_view names, std::set<std::string>& secrets) {
@@ -79,18 +72,27 @@ void add_secrets(std::string_view names, std::set<std::string>& secrets) {
   }
 }
 
+bool has_word(const ExecShellIntent& line, std::string_view word) {
+  return std::ranges::any_of(read_line(line.command).commands, [&](const ShellCommand& command) {
+    return std::ranges::find(command.words, word, &ShellWord::text) != command.words.end();
+  });
+}
+
 struct SecretsTaken {
   std::set<std::string> committed;  // and not published
   std::set<std::string> published;
-  bool publishes = false, is_all = true;
+  bool is_all = true;
 };
 
 // Which new files called like secrets a line gets into git.
-SecretsTaken taken_by(const ShellLine& line, const path& directory, const Surroundings& around) {
+SecretsTaken taken_by(const ExecShellIntent& whole, RealPaths& paths) {
+  const auto surroundings = surroundings_of(paths.workspace());
+  const Surroundings& around = *surroundings;
+  const ShellLine line = read_line(whole.command);
   std::set<std::string> added;
   SecretsTaken taken;
-  bool makes_repository = false;
-  LineWalk walk(line, directory, around);
+  const bool makes_repository = has_word(whole, "init");
+  LineWalk walk(line, around.directory_of(whole.workdir, paths.root()), around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto git = walk.git_call(command, place);
     if (!git || !git->is_there || git->command.words.size() < 2) return false;
@@ -104,7 +106,6 @@ SecretsTaken taken_by(const ShellLine& line, const path& directory, const Surrou
     };
     const auto given = std::span(git->command.words).subspan(2);
     const std::string_view name = git->subcommand();
-    makes_repository |= name == "init";
     if (name == "add") {
       add_to(added, question_of_added(given, is_coming));
     } else if (name == "commit") {
@@ -115,7 +116,6 @@ SecretsTaken taken_by(const ShellLine& line, const path& directory, const Surrou
     } else if (name == "push" && !has_option(given, "nd", {"dry-run", "delete"})) {
       const std::vector<std::string> commits = commits_pushed(*git, walk, around);
       if (commits.empty()) return false;
-      taken.publishes = true;
       taken.published.merge(taken.committed);
       if (!is_coming) add_to(taken.published, question_of_pushed(commits));
     }
@@ -124,30 +124,20 @@ SecretsTaken taken_by(const ShellLine& line, const path& directory, const Surrou
   return taken;
 }
 
-bool has_word(const ShellLine& line, std::string_view word) {
-  return std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
-    return std::ranges::find(command.words, word, &ShellWord::text) != command.words.end();
-  });
-}
-
 }  // namespace
 
-std::string said_of_published_secrets(const ShellLine& line, const path& directory,
-                                      const Surroundings& around) {
-  if (!has_word(line, "push")) return "";
-  const SecretsTaken taken = taken_by(line, directory, around);
+std::string said_of_published_secrets(const ExecShellIntent& command, RealPaths& paths) {
+  if (!has_word(command, "push")) return "";
+  const SecretsTaken taken = taken_by(command, paths);
   if (!taken.published.empty()) return "it publishes " + named(taken.published);
-  return taken.publishes && !taken.is_all
-             ? "it publishes files, and nobody could look whether secrets are among them"
-             : "";
+  return taken.is_all ? ""
+                      : "it publishes files, and nobody could look whether secrets are among them";
 }
 
-bool may_commit(const ShellLine& line) { return has_word(line, "commit"); }
+bool may_commit(const ExecShellIntent& command) { return has_word(command, "commit"); }
 
-std::string said_of_committed_secrets(const ShellLine& line, const path& directory,
-                                      const Surroundings& around) {
-  if (!may_commit(line)) return "";
-  const SecretsTaken taken = taken_by(line, directory, around);
+std::string said_of_committed_secrets(const ExecShellIntent& command, RealPaths& paths) {
+  const SecretsTaken taken = may_commit(command) ? taken_by(command, paths) : SecretsTaken();
   return taken.committed.empty() ? "" : "commits " + named(taken.committed);
 }
 

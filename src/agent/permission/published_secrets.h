@@ -4,21 +4,18 @@
 #include <filesystem>
 #include <string>
 
-#include "agent/permission/shell_line.h"
-#include "agent/permission/surroundings.h"
+#include "agent/permission/permission_patterns.h"
 
 namespace brask {
 
 // What the user has to know before "git push" sends such files to a remote for the first time.
 // Empty when it sends none.
-std::string said_of_published_secrets(const ShellLine& line, const std::filesystem::path& directory,
-                                      const Surroundings& around);
+std::string said_of_published_secrets(const ExecShellIntent& command, RealPaths& paths);
 // The same of a line that only commits them, for where he is asked anyway: "commits .env, which
 // may hold keys or passwords". The next push publishes them.
-std::string said_of_committed_secrets(const ShellLine& line, const std::filesystem::path& directory,
-                                      const Surroundings& around);
+std::string said_of_committed_secrets(const ExecShellIntent& command, RealPaths& paths);
 // Whether a line may commit anything.
-bool may_commit(const ShellLine& line);
+bool may_commit(const ExecShellIntent& command);
 // The same as the first before somebody pushes a commit of a repository on this machine. Files that
 // only earlier commits have are told as such.
 std::string said_of_pushed_secrets(const std::string& commit,

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "agent/workspace/local_workspace.h"
 #include "base/git/test_repository.h"
 
 namespace brask {
@@ -14,9 +15,9 @@ using Cases = std::vector<std::pair<const char*, std::string>>;
 
 TEST(PublishedSecrets, AreToldBeforeTheyArePublished) {
   const TestRepository project;
-  const auto said = [&](const char* line) {
-    return said_of_published_secrets(read_line(line), project.path(), surroundings_here());
-  };
+  const auto workspace = std::make_shared<LocalWorkspacePort>(project.path());
+  RealPaths paths(workspace);
+  const auto said = [&](const char* line) { return said_of_published_secrets({line, ""}, paths); };
   project.write(".gitignore", ".env\n");
   project.git({"add", "."});
   project.git({"commit", "-qm", "One"});
@@ -34,7 +35,7 @@ TEST(PublishedSecrets, AreToldBeforeTheyArePublished) {
     EXPECT_EQ(said(line), expected) << line;
   }
   const auto committed = [&](const char* line) {
-    return said_of_committed_secrets(read_line(line), project.path(), surroundings_here());
+    return said_of_committed_secrets({line, ""}, paths);
   };
   const std::string commits = "commits passwords.txt, which may hold keys or passwords";
   for (const auto& [line, expected] : Cases{{"git add -A && git commit -m x", commits},

@@ -6,6 +6,7 @@
 
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
+#include "base/text/escaped.h"
 #include "base/text/joined.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
@@ -248,7 +249,9 @@ class LineReader {
   // `source` is where the words come from that a script for "xargs" or "find" gets.
   void add_inner(std::string_view line, bool gets_more = false, const std::string& source = {}) {
     if (depth_ >= kDeepest) return is_lost();
-    add_inner(LineReader(line, depth_ + 1).read(), gets_more, source);
+    ShellLine read = LineReader(line, depth_ + 1).read();
+    for (ShellCommand& inner : read.commands) inner.runs_for_all = false;
+    add_inner(std::move(read), gets_more, source);
   }
   void add_inner(ShellLine read, bool gets_more = false, const std::string& source = {}) {
     is_odd();
@@ -256,7 +259,6 @@ class LineReader {
       return word.text.find("{}") != word.text.npos;
     };
     for (ShellCommand& inner : read.commands) {
-      inner.runs_for_all = false;
       if ((gets_more || !source.empty()) && std::ranges::any_of(inner.words, is_place)) {
         inner.gets_more = true;
         inner.source = source;
@@ -268,8 +270,21 @@ class LineReader {
     line_.is_lost |= read.is_lost;
   }
 
+  // Behind "[[", where these signs compare texts and join what is compared.
+  bool is_for_test(char c) const {
+    const auto& words = found_.words;
+    const auto first = std::ranges::find_if_not(
+        words, [](const ShellWord& word) { return contains(kBeforeCommands, word.text); });
+    return std::string_view("()|&<>").find(c) != std::string_view::npos && first != words.end() &&
+           first->text == "[[" && first->is_open && (in_word_ ? word_ : words.back()).text != "]]";
+  }
+
   void read_next() {
     const char c = take();
+    if (is_for_test(c)) {
+      is_odd();
+      return add(c);
+    }
     switch (c) {
       case '\r':
         is_odd();
@@ -330,10 +345,7 @@ class LineReader {
       case '\\':
         if (skip("\n")) return is_odd();
         is_quoted_ = true;
-        if (next() == '$') {
-          take();
-          return add_dollar();
-        }
+        if (skip("$")) return add_dollar();
         return add(rest_.empty() ? c : take());
       case '#':
         if (in_word_) return add(c);
@@ -457,10 +469,7 @@ class LineReader {
     if (c == '$') return read_dollar(true);
     if (c != '\\') return add(c);
     if (skip("\n")) return is_odd();
-    if (next() == '$') {
-      take();
-      return add_dollar();
-    }
+    if (skip("$")) return add_dollar();
     add(next() == '"' || next() == '\\' || next() == '`' ? take() : c);
   }
 
@@ -492,7 +501,12 @@ class LineReader {
     }
     LineReader inner(rest_, depth_ + 1, true);
     inner.has_cases_ = !is_array;
-    add_inner(inner.read());
+    ShellLine read = inner.read();
+    if (!read.commands.empty()) {
+      ++read.commands.front().shells_begun;
+      ++read.commands.back().shells_ended;
+    }
+    add_inner(std::move(read));
     if (!inner.has_ended_) is_lost();
     std::ranges::move(inner.documents_, std::back_inserter(documents_));
     const std::size_t size = rest_.size() - inner.rest_.size() - inner.has_ended_;
@@ -656,8 +670,10 @@ void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> command
   for (ShellCommand& command : commands) {
     if (depth < kDeepest && (is_read_by_shell || may_run_texts(command))) {
       for (const ShellWord& word : command.words) {
-        const bool is_line = word.text.find_first_of(" \t\n") != std::string::npos;
-        if (is_line) add_meant(all, read_line(word.text).commands, depth + 1);
+        if (word.text.find_first_of(" \t\n") == std::string::npos) continue;
+        // Of "CC=gcc $FLAGS" make takes no more for a line.
+        const std::size_t begin = is_assignment(word.text) ? word.text.find('=') + 1 : 0;
+        add_meant(all, read_line(std::string_view(word.text).substr(begin)).commands, depth + 1);
       }
     }
     all.push_back(std::move(command));
@@ -682,6 +698,9 @@ std::string with_lines(const ShellWord& word) {
 
 std::string as_word(const ShellWord& word) {
   const bool is_plain = !word.text.empty() && is_plain_word(word.text, "_-./:,+@%");
+  if (word.is_unknown && !word.is_open && word.lines.empty()) {
+    return '"' + escaped(word.text, "\"\\`") + '"';
+  }
   return is_plain || word.is_open || word.is_unknown ? with_lines(word) : shell_quote(word.text);
 }
 

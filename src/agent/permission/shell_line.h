@@ -30,6 +30,9 @@ struct ShellCommand {
   bool gets_more = false;   // words that stand nowhere in the line, as "xargs" and "find" give some
   bool reads_pipe = false;  // what the command before it says
   bool runs_for_all = true;  // a "cd" holds for the commands behind it
+  // How many shells begin with it and end behind it, as with "(" and ")". A "cd" ends with its
+  // shell.
+  int shells_begun = 0, shells_ended = 0;
   // The line from which it gets more words, or what it reads. Empty where nobody can tell.
   std::string source = {};
 };

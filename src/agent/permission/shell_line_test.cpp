@@ -42,7 +42,7 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "test -f README.md && cat README.md",
       "xxd f | head",
       "diff -u a b",
-      "less -N +5 f",
+      "less -N f",
       "yq -r .a f",
       "brask-mcp TOOLS",
       "brask-mcp call brask-orchestration job_status {}",

@@ -15,6 +15,7 @@
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
+#include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/process/environment.h"
 #include "base/text/lines.h"
@@ -114,7 +115,7 @@ std::vector<Surroundings::Place> places_of(const std::vector<path>& files, const
   return places;
 }
 
-Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
+Found kept_in_git(const GitCall& git, const LineWalk& walk, const KeptFiles& kept,
                   const Surroundings& around) {
   // The address of a remote may have a login in it.
   const bool tells_settings = git.subcommand() == "remote" || git.subcommand() == "config";
@@ -128,18 +129,28 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   if (git.is_there && kept.hold(git.directory)) return git.directory;
   // Its words and options may name any files, wherever they lie. Of what it doesn't understand in
   // there git tells, too.
+  const auto top = around.top_of_tree(git.directory);
+  const bool has_no_index = std::ranges::find(git.command.words, "--no-index", &ShellWord::text) !=
+                            git.command.words.end();
   std::vector<path> named;
+  if (has_no_index && git.subcommand() == "grep") named = {git.directory};
   for (const ShellWord& word : std::span(git.command.words).subspan(1)) {
-    for (const std::size_t begin : {std::size_t{0}, word.text.find('=') + 1, std::size_t{2}}) {
-      if (begin < word.text.size()) named.push_back(git.directory / word.text.substr(begin));
+    for (const ShellWord& value : values_in(word)) {
+      std::ranges::move(walk.files_of(value, git.directory).value_or(std::vector<path>()),
+                        std::back_inserter(named));
     }
   }
   for (const auto& place : places_of(named, git.directory, kept, around)) {
     if (place.is_file && kept.hold(place.file)) return place.file;
+    // Whatever lies in folders that it doesn't know "diff" shows as it is.
+    const bool knows_files = top && !has_no_index && is_within(place.real, *top);
+    if (!place.is_directory || knows_files) continue;
+    const Found found = ShownSearch({}, git.directory, around).find(place.file, kept);
+    if (found) return found;
   }
+  if (git.is_there && (!top || has_no_index)) return std::nullopt;
   // To find out takes a while.
   if (git.is_there && kept.may_lie_below && !kept.may_lie_below(git.directory)) return std::nullopt;
-  if (gets_more) return kNobodyKnows;
   const auto shown = git.files_shown(around);
   if (!around.are_here()) places_of(shown.files, git.directory, kept, around);
   const auto found = std::ranges::find_if(shown.files, kept.hold);
@@ -147,59 +158,27 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   return shown.is_all ? std::nullopt : kNobodyKnows;
 }
 
-// Whether git takes its words for any files and directories, as "diff" does by itself where one of
-// them lies outside of the working tree.
-bool compares_any_files(const GitCall& git, const LineWalk& walk, const Surroundings& around) {
-  const auto& words = git.command.words;
-  if (std::ranges::find(words, "--no-index", &ShellWord::text) != words.end()) return true;
-  if (git.subcommand() != "diff" || !git.is_there) return false;
-  const auto top = around.top_of_tree(git.directory);
-  return !top || std::ranges::any_of(std::span(words).subspan(2), [&](const ShellWord& word) {
-    const auto leads_out = [&](const path& file) {
-      return file.lexically_normal().lexically_relative(*top).native().starts_with("..");
-    };
-    if (word.text.starts_with('-') || !leads_out(git.directory / word.text)) return false;
-    const auto meant = walk.files_of(word, git.directory);
-    return !meant || std::ranges::any_of(around.look_at(*meant, git.directory),
-                                         [](const auto& place) { return !place.real.empty(); });
-  });
-}
-
-Found kept_in(const ShellCommand& command, const path& directory, const LineWalk& walk,
+Found kept_in(const ShellCommand& command, const path& from, const LineWalk& walk,
               const KeptFiles& kept, const Surroundings& around) {
-  auto git = walk.git_call(command, directory);
+  auto git = walk.git_call(command, from);
   if (git && git->subcommand() == "mv") {  // as without "git"
     ShellCommand plain = command;
     plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
     return kept_in(plain, git->directory, walk, kept, around);
   }
-  const bool compares_files = git && compares_any_files(*git, walk, around);
-  const bool asks_git = git && !compares_files;
-  const path& from = compares_files ? git->directory : directory;
-
-  const auto may_be_option = [&](const ShellWord& word) {
-    return walk.may_become_option(word, directory);
-  };
-  if (!asks_git && std::ranges::any_of(command.words, may_be_option)) return kNobodyKnows;
-
-  ShellCommand plain = command;
-  if (compares_files) {
-    plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
-    if (git->subcommand() == "grep") plain.words.insert(plain.words.begin() + 1, {.text = "-r"});
-  }
-  const Touched touched = touched_by(plain).value_or(Touched());
-  if (command.gets_more && (touched.shows_files || asks_git)) {
-    const bool shows = !asks_git || git->may_show_text();
-    const auto whole = shows ? walk.with_more(command, directory) : std::nullopt;
+  const Touched touched = touched_by(command).value_or(Touched());
+  if (command.gets_more && (touched.shows_files || git)) {
+    const bool shows = !git || git->may_show_text();
+    const auto whole = shows ? walk.with_more(command, from) : std::nullopt;
     if (shows && !whole) return kNobodyKnows;
     Found found;
     for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) {
-      if (const Found shown = kept_in(it, directory, walk, kept, around)) found = shown;
+      if (const Found shown = kept_in(it, from, walk, kept, around)) found = shown;
       if (found && !found->empty()) break;
     }
     if (whole) return found;
   }
-  Found found = asks_git ? kept_in_git(*git, command.gets_more, kept, around) : std::nullopt;
+  Found found = git ? kept_in_git(*git, walk, kept, around) : std::nullopt;
   if (found && !found->empty()) return found;
   ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied, goal] : words_shown(command, touched)) {
@@ -231,6 +210,27 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
     }
   }
   return found;
+}
+
+// Whether a command brings a folder to another place with a file in it that is kept.
+bool copies_kept(const ShellCommand& command, const path& directory, const LineWalk& walk,
+                 const KeptFiles& kept, const Surroundings& around) {
+  constexpr std::string_view kOfTree[] = {"worktree", "archive", "checkout-index"};
+  const auto git = walk.git_call(command, directory);
+  const path& from = git ? git->directory : directory;
+  std::vector<ShellWord> words = touched_by(command).value_or(Touched()).copied;
+  if (git && git->subcommand() == "clone") words = git->command.words;
+  if (git && contains(kOfTree, git->subcommand())) words = {{.text = "."}};
+  ShownSearch search({.ignored = !git}, from, around);  // which git leaves behind
+  const auto is_kept = [&](const path& file) { return kept.are_freed(file, {}); };
+  for (const ShellWord& word : words) {
+    for (const auto& place : around.look_at(walk.all_files_of(word, from).files, from)) {
+      if (!place.is_directory) continue;
+      const Found found = search.find(place.file, {is_kept, kept.may_lie_below, kept.note_real});
+      if (found && !found->empty()) return true;
+    }
+  }
+  return false;
 }
 
 bool command_reads(const ShellCommand& command) {
@@ -266,43 +266,36 @@ bool says_what_it_changes(const ShellCommand& command) {
   return touched && touched->only_reads;
 }
 
-// What a command brings to the folder that it fills, from an archive or another folder, by the
-// names that it has there.
-std::vector<path> names_brought(const ShellCommand& command, const path& source,
-                                const Surroundings& around) {
-  const std::string name = program_name(command);
-  std::error_code error;
-  std::vector<path> names;
-  if (name == "cp" || name == "rsync" || name == "scp") {
-    for (std::filesystem::recursive_directory_iterator it(source, error), end; !error && it != end;
-         it.increment(error)) {
-      names.push_back(it->path().lexically_relative(source));
+// The files that go to a program of which nobody knows what it does to them, by its words or by a
+// script in them.
+std::vector<path> files_given(const ShellCommand& command, const path& directory,
+                              const LineWalk& walk) {
+  std::vector<path> files;
+  if (says_what_it_changes(command)) return files;
+  const auto add = [&](const ShellWord& word, std::uintmax_t largest) {
+    for (path& file : walk.all_files_of(word, directory).files) {
+      std::error_code error;
+      const bool is_file = std::filesystem::is_regular_file(file, error);
+      if (is_file && std::filesystem::file_size(file, error) <= largest) {
+        files.push_back(std::move(file));
+      }
     }
-    return names;
+  };
+  const auto touched = touched_by(command).value_or(Touched{.runs_file = true});
+  constexpr std::uintmax_t kMostForScript = 64 << 20;  // most only read
+  for (const ShellWord& word : touched.shown) add(word, kMostForScript);
+  for (std::size_t i = 1; touched.runs_file && i < command.words.size(); ++i) {
+    ShellWord word = command.words[i];
+    if (word.text.starts_with('-')) word.text.erase(0, word.text.find('=') + 1);  // "--out=a.png"
+    add(word, UINTMAX_MAX);
   }
-  const bool is_zip = name == "unzip" && has_option(command.words, "o", {});
-  if ((!is_zip && name != "tar") || !std::filesystem::is_regular_file(source, error)) return names;
-  const std::string list = is_zip ? "unzip -Z1 " : "tar tf ";
-  const auto told = around.output_of(list + shell_quote(source.native()), source.parent_path());
-  for (std::string_view rest = told ? std::string_view(*told) : ""; !rest.empty();) {
-    names.emplace_back(take_until('\n', rest));
-  }
-  return names;
+  return files;
 }
 
-// Whether it makes files from what another command tells it.
-bool unpacks_files(const ShellCommand& command) {
-  constexpr std::string_view kArchivers[] = {"tar", "gtar", "bsdtar", "cpio"};
-  return contains(kArchivers, program_name(command));
-}
-
-void for_each_file_in(const path& folder, const std::function<void(const path& file)>& visit) {
-  std::error_code error;
-  for (std::filesystem::recursive_directory_iterator it(folder, error), end; !error && it != end;
-       it.increment(error)) {
-    std::error_code gone;
-    if (it->is_regular_file(gone)) visit(it->path());
-  }
+// The folder that a word names before what only the shell knows, if there is one.
+path known_folder(const ShellWord& word, const path& directory) {
+  const std::string_view known = std::string_view(word.text).substr(0, word.text.find('$'));
+  return known.empty() ? path() : written_path(directory, std::string(known)).parent_path();
 }
 
 // Whether it gives files a second name, by which anybody can write them.
@@ -334,9 +327,18 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
                       const Surroundings& around) {
   Found found;
   LineWalk walk(line, directory, around);
+  // What isn't there yet may be what the line has copied before.
+  bool has_copied = false;
+  KeptFiles also_copies = kept;
+  also_copies.hold = [&](const path& file) {
+    if (has_copied && around.look_at(file, directory).real.empty()) found = kNobodyKnows;
+    return kept.hold(file);
+  };
   walk.run([&](const ShellCommand& command, const path& place) {
-    const Found shown = kept_in(command, place, walk, kept, around);
+    const Found shown = kept_in(command, place, walk, also_copies, around);
     if (shown) found = shown;
+    has_copied |= line.commands.size() > 1 && kept.are_freed &&
+                  copies_kept(command, place, walk, kept, around);
     const bool shows = walk.is_anywhere() && touched_by(command).value_or(Touched()).shows_files;
     if (!found && shows) found = kNobodyKnows;
     return found && !found->empty();
@@ -389,7 +391,10 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       std::vector<path> all;
       for (const ShellWord& word : words) {
         auto meant = walk.all_files_of(word, from);
-        if (removes && !meant.is_all && kept.note_unknown) kept.note_unknown();
+        // Git writes what it has itself, and who moves a file takes another away.
+        const bool may_be_any = !meant.is_all && (removes || !git);
+        const auto& note = (program_name(command) == "mv" ? from_removing : kept).note_unsure;
+        if (may_be_any && note) note(known_folder(word, from));
         // What the environment may have in a variable is mostly a folder of builds.
         is_unsure |= removes && !walk.values_of(word, from);
         std::ranges::move(meant.files, std::back_inserter(all));
@@ -411,16 +416,26 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       }
     };
     const auto fill = [&](const std::vector<ShellWord>& words, const path& from) {
-      if (!from_writing.hold_unnamed) return;
+      // A patch changes what somebody has read, and not what he ignores.
+      const bool is_patch = touched.copied.empty() && !command.reads_pipe;
+      if (from_writing.note_unsure && is_patch) return;
       for (const auto& it : places(words, from, from_writing, false)) {
         if (found || !it.is_directory) continue;
+        if (from_writing.note_unsure) {
+          from_writing.note_unsure(it.file);
+          continue;
+        }
         found = ShownSearch(touched, place, around).find(it.file, from_writing);
         if (found && found->empty()) found.reset();
       }
     };
     write(command.outputs, place);
     write(touched.changed, place);
-    if (from_writing.hold_unnamed && makes_hard_links(command)) write(touched.copied, place);
+    if (from_writing.note_unsure) {
+      for (const path& file : files_given(command, place, walk)) from_writing.note_unsure(file);
+    } else if (makes_hard_links(command)) {
+      write(touched.copied, place);
+    }
     remove(touched.removed, place, from_taking_by(command));
     fill(touched.filled, place);
     if (git && git->is_there) {
@@ -447,14 +462,13 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     const auto touched = touched_by(more).value_or(Touched());
     const auto git = walk.git_call(more, place);
     const bool removes = !touched.removed.empty() || (git && !git->files_changed().removed.empty());
-    if (!removes && touched.changed.empty() && (!git || git->files_changed().written.empty())) {
-      return false;
-    }
+    const bool writes = !touched.changed.empty() || (git && !git->files_changed().written.empty());
+    const bool may_write = from_writing.note_unsure && !says_what_it_changes(more);
+    if (!removes && !writes && !may_write) return false;
     const auto whole = walk.with_more(command, place);
-    if (removes && !whole) {
-      is_unsure = true;
-      if (const auto& note = from_taking_by(command).note_unknown) note();
-    }
+    is_unsure |= removes && !whole;
+    const auto& note = (removes ? from_taking_by(command) : from_writing).note_unsure;
+    if (!whole && note && (removes || (writes && !git))) note({});
     for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) {
       if (!found) look_at(it, place);
     }
@@ -466,46 +480,6 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
 
 bool may_change_any(const ShellLine& line) {
   return !std::ranges::all_of(line.commands, says_what_it_changes);
-}
-
-void for_each_file_unsaid(const ShellLine& line, const path& directory,
-                          const std::function<void(const path& file)>& visit) {
-  const Surroundings& around = surroundings_here();
-  LineWalk walk(line, directory, around);
-  const auto look_at = [&](const ShellCommand& given, const path& place) {
-    const auto touched = touched_by(given);
-    const std::size_t brought =
-        touched ? std::min(touched->copied.size(), touched->filled.size()) : 0;
-    for (std::size_t i = 0; i < brought; ++i) {
-      for (const path& source : walk.all_files_of(touched->copied[i], place).files) {
-        const auto names = names_brought(given, source, around);
-        for (const path& folder : walk.all_files_of(touched->filled[i], place).files) {
-          for (const path& name : names) visit(folder / name);
-        }
-      }
-    }
-    if (touched && touched->copied.empty() && given.reads_pipe && unpacks_files(given)) {
-      for (const ShellWord& word : touched->filled) {
-        for (const path& folder : walk.all_files_of(word, place).files) {
-          for_each_file_in(folder, visit);
-        }
-      }
-    }
-    if (says_what_it_changes(given) || (touched && !touched->runs_file)) return;
-    for (const ShellWord& word : std::span(given.words).subspan(1)) {
-      ShellWord value = word;  // of "--out=a.png"
-      if (word.text.starts_with('-')) value.text.erase(0, word.text.find('=') + 1);
-      for (const path& file : walk.all_files_of(value, place).files) {
-        std::error_code error;
-        if (std::filesystem::is_regular_file(file, error)) visit(file);
-      }
-    }
-  };
-  walk.run([&](const ShellCommand& command, const path& place) {
-    const auto whole = command.gets_more ? walk.with_more(command, place) : std::vector{command};
-    for (const ShellCommand& it : whole.value_or(std::vector<ShellCommand>())) look_at(it, place);
-    return false;
-  });
 }
 
 bool tells_keys(const ShellLine& line, bool is_here) {

@@ -27,14 +27,13 @@ struct KeptFiles {
   // Hears where files are at the end of all links, before it's asked about them.
   std::function<void(const std::filesystem::path& file, const std::filesystem::path& real)>
       note_real = nullptr;
-  // Whether a file isn't kept any more when a folder takes it along to another place.
+  // Whether a file isn't kept any more when a folder takes it along to another place. That is blank
+  // where nobody knows it, or others find the file as before.
   std::function<bool(const std::filesystem::path& file, const std::filesystem::path& place)>
       are_freed = nullptr;
-  // Whether it counts when a command may write such a file, and only an archive or a folder says
-  // so.
-  bool hold_unnamed = true;
-  // Hears that a command removes or moves files, and only the shell knows which.
-  std::function<void()> note_unknown = nullptr;
+  // Hears of what nobody can tell: a file that goes to a program of which nobody knows what it
+  // does, and a folder in which a command may write or remove any. A blank one means all folders.
+  std::function<void(const std::filesystem::path& place)> note_unsure = nullptr;
 };
 
 // Such a file, or a blank path when the line may show one and nobody can tell. It's about programs
@@ -58,12 +57,6 @@ std::optional<std::filesystem::path> kept_file_changed(
 
 // Whether a line runs a program that may change files which it doesn't name.
 bool may_change_any(const ShellLine& line);
-
-// The files on this machine that a line may write though its words don't say so: those that it
-// names to a program of which nobody knows what it does, and those in whose place an archive or a
-// folder has another one. None that is too hard to tell.
-void for_each_file_unsaid(const ShellLine& line, const std::filesystem::path& directory,
-                          const std::function<void(const std::filesystem::path& file)>& visit);
 
 // Whether the line tells what is in variables that hold keys, in the environment of this program.
 // Elsewhere nobody knows which those are, so any may.

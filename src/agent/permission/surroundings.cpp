@@ -60,7 +60,7 @@ thread_local int BoundedGlob::left = 0;
 class SurroundingsHere : public Surroundings {
  public:
   bool are_here() const override { return true; }
-  Environment environment() const override { return own_environment(); }
+  Environment environment() const override { return without_keys(own_environment()); }
 
   std::vector<Place> look_at(const std::vector<path>& files, const path&) const override {
     std::vector<Place> places;
@@ -174,11 +174,6 @@ path Surroundings::directory_of(const std::string& workdir, const WorkingDirecto
 const Surroundings& surroundings_here() {
   static const SurroundingsHere here;
   return here;
-}
-
-std::unique_ptr<const Surroundings> surroundings_of(WorkspacePort& workspace) {
-  if (workspace.is_remote()) return std::make_unique<SurroundingsElsewhere>(workspace);
-  return std::make_unique<SurroundingsHere>();
 }
 
 }  // namespace brask

@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -77,33 +76,8 @@ class Surroundings {
 };
 
 const Surroundings& surroundings_here();
-// Of a workspace, which outlives them, wherever it lies.
-std::unique_ptr<const Surroundings> surroundings_of(WorkspacePort& workspace);
-
-// Of a workspace on another machine. For one decision: what has been asked isn't asked again.
-class SurroundingsElsewhere : public Surroundings {
- public:
-  explicit SurroundingsElsewhere(WorkspacePort& workspace) : workspace_(workspace) {}
-
-  bool are_here() const override { return false; }
-  Environment environment() const override;
-  std::vector<Place> look_at(const std::vector<path>& files, const path& directory) const override;
-  std::optional<std::vector<path>> matching(
-      const std::vector<std::string>& patterns) const override;
-  bool walk(const path& directory, const search::WalkOptions& options,
-            const Visitor& visitor) const override;
-  std::optional<path> top_of_tree(const path& directory) const override;
-  std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
-                                 const std::string& input = {},
-                                 const std::string& sieve = {}) const override;
-  std::optional<std::string> output_of(const std::string& line,
-                                       const path& directory) const override;
-
- private:
-  const std::optional<std::string>& ask(const std::string& script) const;
-
-  WorkspacePort& workspace_;
-  mutable std::map<std::string, std::optional<std::string>> answers_;
-};
+// Of a workspace, which outlives them, wherever it lies. For one decision: what has been asked of
+// another machine isn't asked again.
+std::shared_ptr<const Surroundings> surroundings_of(WorkspacePort& workspace);
 
 }  // namespace brask

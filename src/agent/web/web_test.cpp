@@ -11,6 +11,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/net/test_server.h"
+#include "base/test_file.h"
 #include "base/text/image_header.h"
 
 namespace brask {
@@ -194,7 +195,7 @@ TEST(WebTools, ReadDocumentsAndImagesOfTheWorkspace) {
 }
 
 std::string document(const std::string& name) {
-  return read_file(std::filesystem::path(STAND_INS "/documents") / name).value();
+  return read_file(test_file("stand_ins/documents/" + name)).value();
 }
 
 // A server that has one thing only.

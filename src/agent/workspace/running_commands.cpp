@@ -77,7 +77,7 @@ void await_end_of_command(const std::string& mark) {
 
 std::vector<RunningCommand> running_commands() {
   std::vector<RunningCommand> all;
-  for (const auto& [process, leader, value, started_at] : processes_with(kCommandMark)) {
+  for (const auto& [process, parent, leader, value, started_at] : processes_with(kCommandMark)) {
     auto command = RunningCommand::of(value);
     if (!command || !command->is_ours()) continue;
     if (std::ranges::count(all, command->id, &RunningCommand::id) > 0) continue;

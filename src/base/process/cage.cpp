@@ -219,9 +219,6 @@ bool drop_rights() {
 }  // namespace
 
 bool Cage::exists() {
-#if __has_feature(thread_sanitizer)
-  return false;  // its vfork() copies the whole process, which takes longer than git does
-#endif
   const std::uint32_t action = SECCOMP_RET_ERRNO;
   static const bool has_filters = ::syscall(SYS_seccomp, SECCOMP_GET_ACTION_AVAIL, 0, &action) == 0;
   return has_filters && version() >= 1;

@@ -136,7 +136,7 @@ std::vector<MarkedProcess> processes_with(const std::string& variable) {
     const auto status = at == all.npos ? std::nullopt : status_of(entry);
     if (!status || !status->alive()) continue;
     const double started = now - since_start + static_cast<double>(status->started) / ticks;
-    found.push_back({id, status->session, all.c_str() + at + wanted.size(),
+    found.push_back({id, status->parent, status->session, all.c_str() + at + wanted.size(),
                      static_cast<std::int64_t>(started)});
   }
   std::ranges::stable_sort(found, {}, &MarkedProcess::started_at);
@@ -154,11 +154,13 @@ std::optional<std::int64_t> end_marked(const std::string& variable,
   const auto begun = left();
   if (begun.empty()) return std::nullopt;
   for (const int signal : {SIGTERM, SIGKILL}) {
-    std::set<pid_t> told;
+    std::set<pid_t> known;
     for (const Deadline latest = after(kTidyUp); Clock::now() < latest; sleep_for(kNextLook)) {
       const auto all = left();
+      // Who knows that it has to end looks after what it starts from then on.
+      const std::set<pid_t> before = known;
       for (const MarkedProcess& it : all) {
-        if (told.insert(it.id).second) ::kill(it.id, signal);
+        if (known.insert(it.id).second && !before.contains(it.parent)) ::kill(it.id, signal);
       }
       if (all.empty()) break;
     }

@@ -42,6 +42,7 @@ std::map<std::filesystem::path, std::string> files_being_written(
 // program and whatever it has started, also in other sessions.
 struct MarkedProcess {
   pid_t id = 0;
+  pid_t parent = 0;
   pid_t session = 0;
   std::string value;
   std::int64_t started_at = 0;  // Unix time in seconds
@@ -49,8 +50,8 @@ struct MarkedProcess {
 std::vector<MarkedProcess> processes_with(const std::string& variable);
 
 // Asks all processes to end that have the variable and are meant, and kills what is still there
-// after `kTidyUp`. Returns when they have ended. Says since when the oldest has run, in Unix
-// seconds; nothing when there was none.
+// after `kTidyUp`. What they start to tidy up isn't asked. Returns when they have ended. Says since
+// when the oldest has run, in Unix seconds; nothing when there was none.
 std::optional<std::int64_t> end_marked(const std::string& variable,
                                        const std::function<bool(const MarkedProcess&)>& is_meant);
 

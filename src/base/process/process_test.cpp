@@ -12,6 +12,7 @@
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/find_program.h"
+#include "base/process/process_group.h"
 #include "base/process/run.h"
 #include "base/process/run_to_its_end.h"
 #include "base/process/start_program.h"
@@ -233,6 +234,20 @@ TEST(Run, LetsTheProgramTidyUp) {
   task.cancel();
   EXPECT_THROW(task.join(), TaskCancelled);
   EXPECT_TRUE(soon([&] { return !locked(); }));
+}
+
+// Scripts do so with other programs, which may take a while.
+TEST(EndMarked, LetsProgramsTidyUp) {
+  const TemporaryDirectory directory;
+  Command command = shell(
+      "trap 'sh -c \"sleep 0.3; touch tidy\"; exit' TERM; echo $$; while :; do sleep 0.01; done");
+  command.directory = directory.path();
+  command.environment = {{"PROCESS_TEST", directory.path()}};
+  command.pipe_output = true;
+  const Child child(command);
+  read_id(child);
+  end_marked("PROCESS_TEST", [&](const auto& it) { return it.value == directory.path(); });
+  EXPECT_TRUE(std::filesystem::exists(directory / "tidy"));
 }
 
 TEST(Run, MayLeaveWhatTheProgramStarted) {

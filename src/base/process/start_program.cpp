@@ -15,6 +15,12 @@
 #include "base/process/find_program.h"
 #include "base/process/keeper.h"
 
+#if __has_feature(thread_sanitizer)
+// The sanitizer's own vfork() copies the process, which takes longer than most programs do.
+extern "C" __attribute__((returns_twice)) pid_t __vfork();
+#define vfork __vfork
+#endif
+
 namespace brask {
 
 namespace {

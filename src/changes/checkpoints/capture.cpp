@@ -108,11 +108,11 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   }
 }
 
-// As JSON can have them.
-std::vector<std::string> shown(const std::vector<std::string>& ignored) {
+// As JSON can have them. They are stored with each turn, so not very many; who goes back needs all.
+std::vector<std::string> shown(const std::vector<std::string>& ignored, bool goes_back) {
   constexpr std::size_t kMost = 2000;
   std::vector<std::string> names;
-  if (ignored.size() > kMost) return names;
+  if (ignored.size() > kMost && !goes_back) return names;
   for (const std::string& path : ignored) names.push_back(to_utf8(path));
   return names;
 }
@@ -573,7 +573,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     if (now.files.empty() && now.head_tree) now.index_digest = now.head_tree;
     using enum TurnWorkspaceCheckpointQuality;
     now.quality = now.omissions.empty() ? exact : tracked_only;
-    now.ignored = shown(status.ignored);
+    now.ignored = shown(status.ignored, limits.all_since.has_value());
     tracked.join();
     return now;
   } catch (const GitError& failure) {

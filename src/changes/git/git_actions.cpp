@@ -21,7 +21,9 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
+#include "changes/git/conflict_marks.h"
 #include "changes/git/differences.h"
+#include "changes/git/unsaved_work.h"
 
 namespace brask {
 
@@ -31,13 +33,6 @@ using Texts = std::vector<std::string>;
 
 void append(Texts& texts, const Texts& more) {
   texts.insert(texts.end(), more.begin(), more.end());
-}
-
-// The files that a command with "-z" names.
-Texts listed(const PanelGit& git, Texts arguments, const Texts& paths = {}) {
-  const Output output = git.run(std::move(arguments), {.paths = paths});
-  const auto names = split_records(output.text);
-  return {names.begin(), names.end()};
 }
 
 std::string needed_text(const Json& params, MemberNames names) {
@@ -55,7 +50,7 @@ std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_ne
   std::erase_if(inner, [&](const std::string& it) { return std::ranges::count(paths, it) == 0; });
   if (inner.empty()) return "";
   const auto changed = [&](const char* which) {
-    return listed(git, {"diff", "--name-only", "-z", which}, inner);
+    return git.names({"diff", "--name-only", "-z", which}, inner);
   };
   Texts names = changed("--ignore-submodules=none");
   if (with_new_commits) {
@@ -109,60 +104,6 @@ Output skip_empty_picks(const PanelGit& git, Output output) {
   return output;
 }
 
-// Files in conflict, among these paths or all.
-Texts in_conflict(const PanelGit& git, const Texts& paths) {
-  return listed(git, {"diff", "--name-only", "--diff-filter=U", "-z"}, paths);
-}
-
-// Whether git has put marks into a file that was in conflict. A text may be about such marks: then
-// one of the sides had them already.
-bool has_new_marks(const PanelGit& git, const std::string& file, bool staged) {
-  const auto marks = [&](const Texts& where, Texts paths) {
-    Texts look = {"grep", "-ahE", "-e", "^[<>]{7}( |$)"};
-    append(look, where);
-    return git.run(std::move(look), {.paths = std::move(paths)}).text;
-  };
-  Texts sides;
-  for (const std::string& entry :
-       listed(git, {"ls-files", "-u", "--resolve-undo", "-z"}, {file})) {  // "100644 ID 2\ta"
-    sides.push_back(entry.substr(7, entry.find(' ', 7) - 7));
-  }
-  const std::string before = sides.empty() ? "" : marks(sides, {});
-  const std::string now = marks(staged ? Texts{"--cached"} : Texts(), {file});
-  const auto known = split_lines(before);
-  return !std::ranges::all_of(split_lines(now), [&](const std::string_view mark) {
-    return std::ranges::count(known, mark) > 0;
-  });
-}
-
-void refuse_marked(const PanelGit& git, Texts files, bool staged = false) {
-  std::erase_if(files, [&](const auto& it) { return !has_new_marks(git, it, staged); });
-  if (files.empty()) return;
-  throw Failure("These files still have the marks of a conflict. Choose what is to stay there: " +
-                joined(files, ", "));
-}
-
-// Git takes a conflict for settled as soon as the file is staged, and would publish it as it is.
-void refuse_marks(const PanelGit& git, const Texts& paths) {
-  const Texts files = in_conflict(git, paths);
-  if (!files.empty()) refuse_marked(git, listed(git, {"grep", "-lz", "-E", "^<{7}( |$)"}, files));
-}
-
-// An agent, or a command in a terminal, may have staged them. Git notes in its index which files
-// were in conflict; others may well be about such marks. Who commits all takes what stands in the
-// files by now.
-void refuse_staged_marks(const PanelGit& git, bool all = false) {
-  const auto tree = git.tree_around();
-  if (!tree || tree->under_way().empty()) return;
-  Texts settled = listed(git, {"ls-files", "--resolve-undo", "--full-name", "-z", ":/"});
-  for (std::string& entry : settled) entry.erase(0, entry.find('\t') + 1);  // "100644 ID 1\ta"
-  settled.erase(std::ranges::unique(settled).begin(), settled.end());
-  Texts look = {"grep", "-lz", "-E"};
-  if (!all) look.emplace_back("--cached");
-  look.emplace_back("^<{7} HEAD\r?$");
-  if (!settled.empty()) refuse_marked(git, listed(git, std::move(look), settled), !all);
-}
-
 // Those among the new files that the user hasn't trusted, or also among those that git ignores.
 // Without paths this looks through the whole working tree.
 Texts strange_repositories(const PanelGit& git, const Texts& paths = {}, bool ignored = false) {
@@ -171,7 +112,7 @@ Texts strange_repositories(const PanelGit& git, const Texts& paths = {}, bool ig
   Texts look = {"ls-files", "--others", "-z", "--full-name"};
   if (!ignored) look.emplace_back("--exclude-standard");
   if (paths.empty()) append(look, {"--", ":/"});
-  Texts folders = listed(git, std::move(look), paths);
+  Texts folders = git.names(std::move(look), paths);
   std::erase_if(folders, [&](std::string& it) {
     if (!it.ends_with('/')) return true;  // a file
     it.pop_back();
@@ -553,7 +494,7 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
 std::string pass_over_new(const PanelGit& git, Texts& paths) {
   std::set<std::string, std::less<>> unknown;
   for (const std::string& name :
-       listed(git, {"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, paths)) {
+       git.names({"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, paths)) {
     unknown.emplace(without_slashes_at_end(name));
   }
   const auto is_new = [&](const std::string& path) {
@@ -576,7 +517,7 @@ bool is_memory(const std::string& path) {
 // of these paths; they go from the list, unless there are no others. A folder stands for all that
 // has changed in it.
 std::string pass_over_memory(const PanelGit& git, Texts& paths) {
-  Texts changed = listed(git, {"diff", "--name-only", "-z"}, paths);
+  Texts changed = git.names({"diff", "--name-only", "-z"}, paths);
   if (std::ranges::none_of(changed, is_memory) || std::ranges::all_of(changed, is_memory))
     return "";
   std::erase_if(changed, is_memory);
@@ -586,7 +527,7 @@ std::string pass_over_memory(const PanelGit& git, Texts& paths) {
 
 // What was remembered since the last commit, and is still there.
 Texts changed_memory(const PanelGit& git) {
-  Texts changed = listed(git, {"diff", "--name-only", "--diff-filter=d", "-z", "HEAD"});
+  Texts changed = git.names({"diff", "--name-only", "--diff-filter=d", "-z", "HEAD"});
   std::erase_if(changed, std::not_fn(is_memory));
   return changed;
 }
@@ -660,21 +601,6 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
           .finish = skip_empty_picks};
 }
 
-// Whether a working tree and its submodules are as their commits, and remotes have all that these
-// have: their repositories go with the tree.
-bool is_clean_with_submodules(const std::filesystem::path& top) {
-  const auto is_silent = [](const PanelGit& git, Texts arguments) {
-    const Output output = git.run(std::move(arguments));
-    return output.status.success() && is_blank(output.text);
-  };
-  return is_silent(PanelGit(top), {"status", "--porcelain", "--ignore-submodules=none"}) &&
-         std::ranges::all_of(parts_of(top), [&](const GitDirectories& part) {
-           return part.top == top ||
-                  is_silent(PanelGit(part.top),
-                            {"rev-list", "--max-count=1", "HEAD", "--all", "--not", "--remotes"});
-         });
-}
-
 GitAction remove_worktree(const PanelGit& git, const Json& params) {
   const std::string path = needed_text(params, {"worktreePath", "worktree_path"});
   check_operand(path);
@@ -689,9 +615,8 @@ GitAction remove_worktree(const PanelGit& git, const Json& params) {
   // Its branch may bring hooks, and that may be a stranger's.
   Texts arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
   // Without that git removes none that has submodules.
-  const auto tree = error ? std::nullopt : git_directories(top);
-  const bool has_submodules = tree && tree->top == top && !submodules_in(tree->own).empty();
-  if (force || (has_submodules && is_clean_with_submodules(top))) {
+  const bool has_submodules = !error && !submodules_of(top).empty();
+  if (force || (has_submodules && !has_changes(top) && !has_work_in_submodules(top))) {
     arguments.emplace_back("--force");
   }
   append(arguments, {"--", place});

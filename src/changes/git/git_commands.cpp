@@ -98,8 +98,7 @@ class Bringing {
     if (!tree) return;
     std::vector<std::string> arguments = {"diff", "--name-only", "--no-renames", "-z"};
     std::ranges::move(between, std::back_inserter(arguments));
-    const Output names = git_.run(std::move(arguments));
-    for (const std::string_view it : split_records(names.text)) files_.insert(tree->top / it);
+    for (const std::string& it : git_.names(std::move(arguments))) files_.insert(tree->top / it);
   }
 
   const PanelGit& git_;

@@ -441,9 +441,8 @@ TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
   repository_.git({"config", "filter.slow.clean", "cat"});
   repository_.git({"config", "filter.slow.required", "true"});
   auto checkout = spawn([&] { call("git_checkout_branch", {{"branch", "main"}}); });
-  const Deadline late = after(std::chrono::seconds(30));
   const auto moment = std::chrono::milliseconds(10);
-  while (!std::filesystem::exists(begun) && Clock::now() < late) sleep_for(moment);
+  while (!std::filesystem::exists(begun)) sleep_for(moment);
   checkout.cancel();
   EXPECT_THROW(checkout.join(), TaskCancelled);
   // Nobody gets in its way meanwhile.
@@ -456,7 +455,7 @@ TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
   repository_.git({"checkout", "-q", "empty"});
   std::filesystem::remove(begun);
   OtherProcess window("GitCommandsTest.DISABLED_ChecksOutMain", repository_.path());
-  while (!std::filesystem::exists(begun) && Clock::now() < late) sleep_for(moment);
+  while (!std::filesystem::exists(begun)) sleep_for(moment);
   window.kill();
   call("git_create_branch", {{"branch", "next"}});
   EXPECT_EQ(repository_.git({"rev-parse", "next"}), repository_.git({"rev-parse", "main"}));
@@ -930,6 +929,7 @@ TEST_F(GitCommandsTest, RemoveNoWorktreeWithSomethingParked) {
 TEST_F(GitCommandsTest, RemoveACleanWorktreeWithASubmodule) {
   const TestRepository part;
   part.write("file", "1\n");
+  part.write(".gitignore", ".env\n");
   part.commit();
   repository_.add_submodule(part, "part");
   repository_.commit();
@@ -948,6 +948,9 @@ TEST_F(GitCommandsTest, RemoveACleanWorktreeWithASubmodule) {
   repository_.git({"-C", inner, "branch", "kept", "HEAD@{1}"});
   EXPECT_THAT(remove(), HasSubstr("submodules"));
   repository_.git({"-C", inner, "branch", "-D", "kept"});
+  std::ofstream(inner + "/.env") << "KEY=1\n";
+  EXPECT_THAT(remove(), HasSubstr("submodules"));
+  std::filesystem::remove(inner + "/.env");
   EXPECT_EQ(call("git_remove_worktree", {{"worktreePath", tree}})["success"], true);
   EXPECT_FALSE(std::filesystem::exists(tree));
 }

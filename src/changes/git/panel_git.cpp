@@ -68,6 +68,13 @@ std::string PanelGit::text(const char* failure, std::vector<std::string> argumen
   return std::move(output.text);
 }
 
+std::vector<std::string> PanelGit::names(std::vector<std::string> arguments,
+                                         const std::vector<std::string>& paths) const {
+  const Output output = run(std::move(arguments), {.paths = paths});
+  const auto names = split_records(output.text);
+  return {names.begin(), names.end()};
+}
+
 Failure PanelGit::refusal(const char* failure, const Output& output) const {
   const std::string complaint = git_complaint(output);
   const GitError error = classify_command_failure(directory_, complaint);

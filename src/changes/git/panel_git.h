@@ -47,6 +47,10 @@ class PanelGit {
   std::string text(const char* failure, std::vector<std::string> arguments, GitOptions options = {},
                    const GitTimeLimit& limit = {}) const;
 
+  // The files that a command with "-z" names; none when it goes wrong.
+  std::vector<std::string> names(std::vector<std::string> arguments,
+                                 const std::vector<std::string>& paths = {}) const;
+
   // For a run that went wrong.
   Failure refusal(const char* failure, const Output& output) const;
 

@@ -161,6 +161,7 @@ Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, b
   };
   const Losses lost = lost_by(command, root, left_out);
   Losses unkept = sort_out(lost).unkept;
+  std::erase_if(unkept, [](const auto& it) { return it.second.is_unsure && it.second.is_passing; });
   // Of what it writes behind its call there is only the last checkpoint.
   const auto here = root.here();
   const auto git = here ? git_directories(*here) : std::nullopt;

@@ -1,9 +1,11 @@
 #include "changes/rewind/unkept_changes.h"
 
 #include <algorithm>
+#include <chrono>
 #include <limits>
 #include <system_error>
 
+#include "base/async/cancel.h"
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/entries_in.h"
@@ -20,9 +22,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Into one folder: the user waits, and it may lie on a server.
+constexpr auto kLongestLook = std::chrono::seconds(2);
+
 // Whether the file, or anything in the folder, was written or replaced at a time that counts.
 // Working trees in the folder have records of their own.
 bool is_written(const fs::path& path, const auto& counts) {
+  throw_if_cancelled();
   if (counts(path, change_time(path))) return true;
   if (!is_folder(path)) return false;
   std::error_code none;
@@ -55,15 +61,21 @@ FilePaths unseen_changes(const RetiredWork& work) {
   };
   const auto add = [&](const std::string& path, bool was_there, bool is_ignored = false) {
     const fs::path place = picked_on_disk(work.workspace / path);
-    const bool is_busy = is_ignored && is_folder(place);  // the user's programs write there all day
-    if (is_busy && is_cache(place)) return;               // they make it anew
+    // Such as tables on a larger disk, behind a link.
+    std::error_code error;
+    const fs::path target = fs::canonical(place, error);
+    const bool leads_out = is_folder(target) && !is_within(target, work.workspace);
+    // There the user's programs write all day.
+    const bool is_busy = leads_out || (is_ignored && is_folder(place));
+    if (is_busy && is_cache(place)) return;  // they make it anew
     const auto counts = [&](const fs::path& changed, std::uint64_t time) {
       return time > begin && !has(on_record, changed) && !(is_ignored && has(kept, changed)) &&
              (!is_busy || work.ran_unseen(time - kClockTick, time));
     };
     // Of a folder that comes back some may have been too large to keep.
     const bool is_gone = was_there && !is_there(place) && !work.edits.contains(path);
-    if (is_gone || is_written(place, counts)) names.insert(path);
+    const auto is_changed = [&] { return is_written(leads_out ? target : place, counts); };
+    if (is_gone || within(kLongestLook, is_changed).value_or(true)) names.insert(path);
   };
   for (const CheckpointOmission& it : then.omissions) add(it.path, true);
   FilePaths ignored(then.ignored.begin(), then.ignored.end());

@@ -17,9 +17,9 @@
 #include "base/time/wall_clock.h"
 #include "changes/git/in_the_way.h"
 #include "changes/git/panel_git.h"
+#include "changes/git/unsaved_work.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/unsaved_work.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {

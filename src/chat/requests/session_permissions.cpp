@@ -6,7 +6,6 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/published_secrets.h"
-#include "agent/permission/shell_line.h"
 #include "agent/tool_effects.h"
 #include "base/log/log.h"
 #include "base/net/url.h"
@@ -14,7 +13,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
-#include "changes/review/command_losses.h"
+#include "chat/requests/said_of_command.h"
 
 namespace brask {
 
@@ -148,18 +147,10 @@ DaemonPermissionBroker::Pending DaemonPermissionPort::question_about(
     }
     const auto* shell = intent.as<ExecShellIntent>();
     if (!shell) continue;
-    const std::string secret = secret_shown_by(*shell, paths);
-    if (!secret.empty()) question.description += " (shows " + secret + ")";
-    const std::string committed = said_of_committed_by(*shell, paths);
-    if (!committed.empty()) question.description += " (" + committed + ")";
-    const std::string beside = may_commit(read_line(shell->command)) ? said_of_commit_() : "";
-    if (!beside.empty()) question.description += " (" + beside + ")";
-    const Losses lost =
-        unkept_by(*shell, paths.root(), is_same_tool(request.tool_name, "job_start"));
-    if (lost.empty()) continue;
-    const std::string names = named_briefly(lost, paths.root().text);
-    question.description +=
-        " (what it does" + (names.empty() ? "" : " to " + names) + " can't be undone)";
+    const bool runs_on = is_same_tool(request.tool_name, "job_start");
+    for (const std::string& it : said_of_command(*shell, paths, said_of_commit_, runs_on)) {
+      question.description += " (" + it + ")";
+    }
   }
   question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description
                                 : question.description + said_of_always(meant, paths.root());
@@ -190,7 +181,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   std::string needs_word = request.danger;  // whatever the user has allowed
   for (const PermissionIntent& intent : intents) {
     const auto* shell = intent.as<ExecShellIntent>();
-    if (shell && needs_word.empty()) needs_word = said_of_published_by(*shell, paths);
+    if (shell && needs_word.empty()) needs_word = said_of_published_secrets(*shell, paths);
   }
   if (verdict.effect == PermissionEffect::allow && needs_word.empty()) {
     // What the user has allowed once and for all is more than looking.

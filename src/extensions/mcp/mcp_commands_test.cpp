@@ -6,6 +6,7 @@
 #include "base/async/task.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "base/test_file.h"
 
 namespace brask {
 namespace {
@@ -125,7 +126,7 @@ TEST_F(McpCommandsTest, KeepsLoginsToThemselves) {
 }
 
 TEST_F(McpCommandsTest, ShowsWhatServersOffer) {
-  const std::string server = std::string(STAND_INS) + "/mcp_server/mcp_server.py";
+  const std::string server = test_file("stand_ins/mcp_server/mcp_server.py");
   const Json entry{
       {"serverId", "my box"},
       {"command", "python3"},

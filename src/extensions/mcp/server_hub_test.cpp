@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/child.h"
+#include "base/test_file.h"
 #include "extensions/mcp/mcp_tool.h"
 #include "models/engine_settings.h"
 
@@ -20,7 +21,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr const char* kServer = STAND_INS "/mcp_server/mcp_server.py";
+const std::string kServer = test_file("stand_ins/mcp_server/mcp_server.py");
 
 struct McpHubTest : testing::Test {
   const TemporaryDirectory files;
@@ -37,8 +38,8 @@ struct McpHubTest : testing::Test {
   }
   // In a shell that stays, as many are.
   Json entry(const std::string& options = "", std::chrono::milliseconds limit = 60s) const {
-    const std::string command = std::string("echo Welcome >&2; python3 ") + kServer + " --diary '" +
-                                diary + "' " + options + "; exit 0";
+    const std::string command =
+        "echo Welcome >&2; python3 " + kServer + " --diary '" + diary + "' " + options + "; exit 0";
     return {{"command", "sh"}, {"args", JsonArray{"-c", command}}, {"timeouts", limits(limit)}};
   }
 

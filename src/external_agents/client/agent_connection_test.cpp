@@ -10,6 +10,7 @@
 #include "agent/permission/judge.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
+#include "base/test_file.h"
 #include "external_agents/client/acp_turns.h"
 #include "external_agents/client/allowed_calls.h"
 #include "external_agents/client/permission_requests.h"
@@ -23,7 +24,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 AgentTransport start_agent(std::vector<std::string> arguments) {
-  arguments.insert(arguments.begin(), STAND_INS "/agent/agent.py");
+  arguments.insert(arguments.begin(), test_file("stand_ins/agent/agent.py"));
   Child child({.program = "python3",
                .arguments = std::move(arguments),
                .pipe_input = true,

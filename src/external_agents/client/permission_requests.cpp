@@ -1,9 +1,11 @@
 #include "external_agents/client/permission_requests.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
+#include "base/text/made_visible.h"
 #include "base/time/wall_clock.h"
 #include "external_agents/client/agent_failure.h"
 #include "external_agents/client/agent_question.h"
@@ -11,6 +13,21 @@
 namespace brask {
 
 namespace {
+
+// As for our own agents: whoever is asked sees all that he allows, and what runs stays as it is. So
+// does the text of files, which has its own blanks.
+Json with_all_visible(Json value) {
+  if (const auto text = value.text()) return made_visible(*text);
+  if (JsonArray* const items = value.array()) {
+    for (Json& it : *items) it = with_all_visible(std::move(it));
+  }
+  if (JsonObject* const members = value.object()) {
+    for (auto& [name, it] : *members) {
+      if (name != "oldText" && name != "newText") it = with_all_visible(std::move(it));
+    }
+  }
+  return value;
+}
 
 // He reads what he is warned of together with the choice.
 Json shown(const std::vector<acp::PermissionOption>& options) {
@@ -37,8 +54,8 @@ acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
   question->told = {"backend-event-acppermissionrequest",
                     {{"permissionId", id},
                      {"sessionId", session_id},
-                     {"toolCall", to_json(request.tool_call)},
-                     {"options", shown(request.options)}}};
+                     {"toolCall", with_all_visible(to_json(request.tool_call))},
+                     {"options", with_all_visible(shown(request.options))}}};
   // The end is told also when the connection is lost.
   struct Open {
     PermissionRequests& all;

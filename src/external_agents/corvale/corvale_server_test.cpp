@@ -9,6 +9,7 @@
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/test_file.h"
 #include "external_agents/corvale/session_config.h"
 #include "memory/memory_extension.h"
 #include "models/engine_settings.h"
@@ -440,12 +441,12 @@ TEST_F(CorvaleServerTest, HasTheServersOfItsClientInItsShell) {
   use(model);
   decide = allow;
   AgentConnection agent = connect();
-  const auto opened =
-      agent.new_session({.cwd = workdir,
-                         .mcp_servers = {{.name = "stub",
-                                          .command = "python3",
-                                          .arguments = {STAND_INS "/mcp_server/mcp_server.py"}}}},
-                        60s);
+  const auto opened = agent.new_session(
+      {.cwd = workdir,
+       .mcp_servers = {{.name = "stub",
+                        .command = "python3",
+                        .arguments = {test_file("stand_ins/mcp_server/mcp_server.py")}}}},
+      60s);
   say(agent, *opened.answer.session_id, "Greet");
   EXPECT_THAT(write_json(model.asked(0)), HasSubstr("</mcp_servers>"));
   EXPECT_THAT(write_json(model.asked(1)), HasSubstr("hello\\n[exit 0"));

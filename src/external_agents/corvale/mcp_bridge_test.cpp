@@ -6,6 +6,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
+#include "base/test_file.h"
 
 namespace brask {
 namespace {
@@ -15,11 +16,12 @@ using testing::HasSubstr;
 // As the shell of a model runs it.
 struct McpBridgeTest : testing::Test {
   const TemporaryDirectory session;
-  McpBridge bridge{read_mcp_servers({{.name = "stub \"1\"",
-                                      .command = "python3",
-                                      .arguments = {STAND_INS "/mcp_server/mcp_server.py"}},
-                                     {.name = "gone", .command = "no-such-program"}}),
-                   session.path()};
+  McpBridge bridge{
+      read_mcp_servers({{.name = "stub \"1\"",
+                         .command = "python3",
+                         .arguments = {test_file("stand_ins/mcp_server/mcp_server.py")}},
+                        {.name = "gone", .command = "no-such-program"}}),
+      session.path()};
 
   struct Answer {
     int status;

@@ -275,16 +275,18 @@ TEST_F(Workers, LoseTheirRightsBeforeTheirProgramsHaveEnded) {
   workers.call(it, "count", {});
   const auto program = spawn([&] {
     const char* line =
-        "trap 'touch asked; while [ ! -e go ]; do sleep 0.01; done; exit 1' TERM;"
+        "trap '>asked; while [ ! -e go ]; do sleep 0.01; done; exit 1' TERM;"
         "touch begun; while :; do sleep 0.01; done";
     failure_of([&] { workers.call(it, "shell.exec", {{"args", JsonArray{"sh", "-c", line}}}); });
   });
   const auto wait_for_file = [&](const char* name) {
-    while (!fs::exists(it.host.directory / name)) sleep_for(std::chrono::milliseconds(5));
+    while (!fs::exists(it.host.directory / name) && !program.finished()) {
+      sleep_for(std::chrono::milliseconds(5));
+    }
   };
   wait_for_file("begun");
   const auto change = spawn([&] { workers.follow(now, before); });
-  wait_for_file("asked");
+  wait_for_file("asked");  // on a very busy machine it is killed before
   EXPECT_THAT(workers.running(), IsEmpty());
   replace_file(it.host.directory / "go", "");
 }

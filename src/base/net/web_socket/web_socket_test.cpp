@@ -9,6 +9,7 @@
 #include "base/failure_of.h"
 #include "base/net/test_server.h"
 #include "base/process/run.h"
+#include "base/test_file.h"
 
 namespace brask {
 namespace {
@@ -18,7 +19,7 @@ using testing::HasSubstr;
 using Kind = WebSocket::Kind;
 using Side = WebSocket::Side;
 
-const std::string kPeers = std::string(STAND_INS) + "/web_socket/";
+const std::string kPeers = test_file("stand_ins/web_socket/");
 
 std::string next(const WebSocket& socket) {
   const auto message = wait_for(socket.incoming());

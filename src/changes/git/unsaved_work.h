@@ -31,8 +31,12 @@ std::vector<std::string> inner_repositories(const std::string& worktree);
 // Where the submodules of a working tree are in it, checked out or not.
 std::vector<std::string> submodules_of(const std::string& worktree);
 
+// Whether a submodule has anything that its remote lacks: its repository goes with the working
+// tree.
+bool has_work_in_submodules(const std::string& worktree);
+
 // Whether a working tree has loose commits, changes, ignored files or anything parked, or a
-// submodule has anything that its remote lacks. Not when it is gone.
+// submodule has any work. Not when it is gone.
 bool has_unsaved_work(const std::string& worktree);
 
 }  // namespace brask

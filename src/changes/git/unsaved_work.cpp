@@ -1,4 +1,4 @@
-#include "changes/worktrees/unsaved_work.h"
+#include "changes/git/unsaved_work.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -14,7 +14,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
-#include "changes/worktrees/project_git.h"
 
 namespace brask {
 
@@ -22,16 +21,21 @@ namespace {
 
 namespace fs = std::filesystem;
 
+Output look(const std::string& worktree, std::vector<std::string> arguments) {
+  return PanelGit(worktree).run(std::move(arguments), {}, {.time = GitOptions().time});
+}
+
 // Many keep their local settings in files that git was told to overlook. Gives whether any of these
 // has another content than the index.
 bool has_changed_behind_a_mark(const std::string& worktree) {
   constexpr std::size_t kMost = 1000;  // what one command line takes
-  const GitDirectories git = repository_around(worktree);
+  const auto git = git_directories(canonical_text(worktree));
+  if (!git) return true;
   std::vector<std::string> question = {"hash-object", "--"};
   std::string known;
-  const bool is_whole = visit_index(git.own, [&](const IndexedFile& it) {
+  const bool is_whole = visit_index(git->own, [&](const IndexedFile& it) {
     std::error_code error;
-    if (it.is_marked && fs::is_regular_file(git.top / it.name, error)) {
+    if (it.is_marked && fs::is_regular_file(git->top / it.name, error)) {
       question.push_back(it.name);
       known.append(to_hex(it.id)) += '\n';
     }
@@ -39,7 +43,7 @@ bool has_changed_behind_a_mark(const std::string& worktree) {
   });
   if (!is_whole || question.size() > kMost) return true;
   if (known.empty()) return false;
-  const Output now = project_git(git.top, std::move(question));
+  const Output now = look(git->top, std::move(question));
   return !now.status.success() || now.text != known;
 }
 
@@ -64,9 +68,8 @@ struct StatusLine {
 // Whatever git has to say of a working tree, ignored files too. `submodules` is what it overlooks
 // of them.
 std::vector<StatusLine> all_files(const std::string& worktree, const std::string& submodules) {
-  const Output status =
-      project_git(worktree, {"status", "--porcelain", "-z", "--untracked-files=all",
-                             "--ignored=matching", "--ignore-submodules=" + submodules});
+  const Output status = look(worktree, {"status", "--porcelain", "-z", "--untracked-files=all",
+                                        "--ignored=matching", "--ignore-submodules=" + submodules});
   if (!status.status.success()) throw Failure("git status failed: " + git_complaint(status));
   std::vector<StatusLine> lines;
   for (auto [letters, path] : status_entries(status.text)) {
@@ -85,7 +88,7 @@ bool has_own_work(const std::string& submodule) {
     return fs::exists(submodule, error) && !fs::is_empty(submodule, error);
   }
   const Output own =
-      project_git(submodule, {"rev-list", "--max-count=1", "HEAD", "--all", "--not", "--remotes"});
+      look(submodule, {"rev-list", "--max-count=1", "HEAD", "--all", "--not", "--remotes"});
   return !own.status.success() || !is_blank(own.text) || has_unsaved_work(submodule);
 }
 
@@ -96,15 +99,23 @@ std::vector<std::string> submodules_of(const std::string& worktree) {
   return git ? submodules_in(git->own) : std::vector<std::string>();
 }
 
+bool has_work_in_submodules(const std::string& worktree) {
+  std::error_code missing;
+  const fs::path top = fs::canonical(worktree, missing);
+  return std::ranges::any_of(submodules_of(worktree), [&](const std::string& name) {
+    // Git goes behind no link, so what one leads to stays.
+    return fs::canonical(top / name, missing) == top / name && has_own_work(top / name);
+  });
+}
+
 bool has_loose_commits(const std::string& worktree) {
-  const Output loose = project_git(worktree, {"rev-list", "--max-count=1", "HEAD", "--not",
-                                              "--branches", "--tags", "--remotes"});
+  const Output loose = look(worktree, {"rev-list", "--max-count=1", "HEAD", "--not", "--branches",
+                                       "--tags", "--remotes"});
   return !loose.status.success() || !is_blank(loose.text);
 }
 
 bool has_changes(const std::string& worktree) {
-  const Output status =
-      project_git(worktree, {"status", "--porcelain", "--ignore-submodules=none"});
+  const Output status = look(worktree, {"status", "--porcelain", "--ignore-submodules=none"});
   return !status.status.success() || !status.text.empty() || has_changed_behind_a_mark(worktree);
 }
 
@@ -154,12 +165,9 @@ std::vector<std::string> inner_repositories(const std::string& worktree) {
 }
 
 bool has_unsaved_work(const std::string& worktree) {
-  const auto has_work = [&](const std::string& submodule) {
-    return has_own_work(fs::path(worktree) / submodule);
-  };
   return !is_missing(worktree) &&
          (has_changes(worktree) || count_parked(worktree) > 0 || !ignored_files(worktree).empty() ||
-          has_loose_commits(worktree) || std::ranges::any_of(submodules_of(worktree), has_work));
+          has_loose_commits(worktree) || has_work_in_submodules(worktree));
 }
 
 }  // namespace brask

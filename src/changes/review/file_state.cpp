@@ -14,7 +14,6 @@
 #include "base/files/file_digest.h"
 #include "base/files/file_lock.h"
 #include "base/files/is_within.h"
-#include "base/files/read_file.h"
 #include "base/files/read_once.h"
 #include "base/files/replace_checked.h"
 #include "base/files/take_place.h"
@@ -58,8 +57,8 @@ void write(const fs::path& place, const FileState& wanted, const FileState& expe
     if (!is_there) copy_file_to(wanted.stored_at, name);
     const auto alone = lock_directory(place.parent_path());
     expect(expected, nullptr, place);
-    if (!is_there && is_file && !copy_attributes(place, name)) {
-      take_place(nullptr, place, read_file(name, kAnySize).value());
+    if (!is_there && is_file) {
+      take_place(name, place);
     } else if (!is_there) {
       check(::rename(name.c_str(), place.c_str()));
     }

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <functional>
 #include <map>
 #include <set>
 #include <system_error>
@@ -49,10 +48,11 @@ namespace fs = std::filesystem;
 // switch of the engine's history decides as well, since a crash may come right behind it.
 //
 // Each file that is changed first gets a second name beside it, and keeps its own until the new one
-// is ready: who adds a line meanwhile would begin another file. Links and folders move there. Where
-// there was none, an empty file at that place tells that the new one is ours. So the places say how
-// far it had come. What new files hold is noted in ".written" first: a file that holds anything
-// else when all is taken back is the user's.
+// is ready: who adds a line meanwhile would begin another file. What can't have two names moves
+// there. Where there was none, an empty file at that place tells that the new one is ours. So the
+// places say how far it had come. New files are written at a place of their own, where a crash
+// leaves nothing that isn't found again. What they hold is noted in ".written" first: a file that
+// holds anything else when all is taken back is the user's.
 struct RollbackJournal {
   struct File {
     static constexpr bool array_only = true;
@@ -181,12 +181,41 @@ RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) 
   return journal;
 }
 
-// The permissions that the file is to get; nothing where it keeps those that it has.
-std::optional<std::uint32_t> mode_of(const FileChange& change, const FileState& here) {
-  if (change.mode && (!here.exists || change.executable)) return change.mode;
-  if (!change.executable || (!here.exists && !*change.executable)) return std::nullopt;
-  const std::uint32_t now = here.mode.value_or(0644);
-  return (now & 07666) | (*change.executable ? (now & 0444) >> 2 : 0);
+// Whether a new file can belong to the same people as the one that is there. That is tried out at
+// a free place beside it: root in a container may give files to nobody but himself.
+bool can_belong_to(const struct stat& status, const fs::path& free) {
+  const bool is_ours = status.st_uid == ::geteuid() && status.st_gid == ::getegid();
+  if (is_ours || !S_ISREG(status.st_mode)) return true;
+  const Descriptor file(::open(free.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (!file) return true;  // the change itself will tell
+  const bool can = ::fchown(file.get(), status.st_uid, status.st_gid) == 0;
+  remove_file(free);
+  return can;
+}
+
+// Whose the file is, and who may do what with it: as the one that it takes the place of, if there
+// was one.
+void adopt(const fs::path& path, const fs::path& old, const FileChange& change) {
+  const bool is_copy = !old.empty() && S_ISREG(status_of(old).value().st_mode);
+  if (is_copy && old != path && !copy_attributes(old, path)) {
+    throw failure("restore the owner of", change.path, EPERM);
+  }
+  const struct stat now = status_of(path).value();
+  mode_t mode = now.st_mode & 07777;
+  if (change.mode && (!is_copy || change.executable)) {
+    mode = *change.mode;
+  } else if (change.executable) {
+    mode = (mode & 07666) | (*change.executable ? (mode & 0444) >> 2 : 0);
+  }
+  if (mode != (now.st_mode & 07777) && ::chmod(path.c_str(), mode) != 0)
+    throw failure("restore the permissions of", change.path, errno);
+}
+
+// Puts it at a free place. The disk may have yet to take it.
+void write_new(const fs::path& place, const FileState& left, mode_t mode) {
+  if (left.link) return fs::create_symlink(*left.link, place);
+  if (!left.content) return copy_file_to(left.stored_at, place);
+  write_file_at(place, *left.content, mode);
 }
 
 // The date that a file had which was gone, and its owner where we may give it to him.
@@ -233,8 +262,8 @@ bool is_untouched(const fs::path& path, const struct stat& then) {
          now->st_mtim.tv_nsec == then.st_mtim.tv_nsec;
 }
 
-// One change, in two steps. What is there gets its second name, and keeps its own until the new one
-// takes its place.
+// One change, in two steps: so the disk is waited for once for all of them, and not for each. What
+// is to come lies beside its place until then, and what is there has its second name.
 struct Change {
   const FileChange& wanted;
   const RollbackJournal& journal;
@@ -242,85 +271,105 @@ struct Change {
   const std::size_t index;
   const bool existed = journal.files[index].existed;
   const fs::path& path = wanted.path;
-  const fs::path aside = journal.aside(index);
-  const bool is_users = journal.is_in_workspace(path);
+  const fs::path aside = journal.aside(index), fresh = journal.fresh(index);
   std::optional<struct stat> here = {};
-  bool is_ready = false, has_stayed = false;
+  bool has_both_names = false, is_written_into = false, is_ready = false, has_stayed = false;
 
+  // Does all but putting a new file in its place. Its digest is in the notes then.
+  void prepare(const Descriptor& notes);
+  // What that has made and noted has to be on the disk.
+  void place();
+
+  bool put_aside(const FileState& left);
+  // Whether somebody has saved the file just now, or made one where there was none.
+  bool is_saved() const {
+    return has_both_names ? !is_untouched(path, *here) : status_of(path).has_value();
+  }
   void stay() {
     if (!wanted.may_stay) throw changed(path);
     has_stayed = true;
   }
-  // The digest of what is to come is in the notes then.
-  void prepare(const Descriptor& notes);
-  void put_aside(const FileState& left);
-  void place();
-  void pass_over();
+  void pass_over() {
+    stay();
+    undo.drop(path);
+    remove_file(fresh);
+    existed && !has_both_names ? give_back(aside, path) : remove_file(aside);
+  }
 };
+
+// False when the file is passed over.
+bool Change::put_aside(const FileState& left) {
+  const auto keep_for_undo = [&] {
+    if (journal.is_in_workspace(path)) undo.keep_moved(path, aside, left);
+  };
+  if (!existed) {
+    keep_for_undo();
+    fs::create_directories(path.parent_path());
+    const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!mark) throw failure("stage", path, errno);
+    return true;
+  }
+  if (is_written_into) {
+    copy_file_like(path, fresh);
+    wait_for_disk(fresh);
+    rename_file(fresh, aside, "stage", path);
+  } else {
+    has_both_names = here && S_ISREG(here->st_mode) && ::link(path.c_str(), aside.c_str()) == 0;
+    if (!has_both_names) rename_file(path, aside, "stage", path);
+  }
+  try {
+    if (wanted.is_expected && !wanted.is_expected(aside)) throw changed(path);
+    keep_for_undo();
+  } catch (const std::exception&) {
+    if (!wanted.may_stay) throw;
+    pass_over();
+  }
+  return !has_stayed;
+}
 
 void Change::prepare(const Descriptor& notes) {
   // A link may lead out of the workspace, also one that has just come back.
-  if (is_users && is_behind_link(journal.workspace, path.lexically_relative(journal.workspace))) {
+  if (journal.is_in_workspace(path) &&
+      is_behind_link(journal.workspace, path.lexically_relative(journal.workspace))) {
     return stay();
   }
   const FileState left = left_by(wanted);
   here = status_of(path);
   if (existed != here.has_value()) return stay();
   if (!existed && !left.exists) return;
-  put_aside(left);
-  if (has_stayed) return;
-  if (left.exists) note_written(notes, index, digest_of(left));
-  is_ready = left.exists && !left.link;
-  if (!is_ready) place();  // others of the plan may have their places there, or behind it
-}
-
-void Change::put_aside(const FileState& left) {
-  if (!existed) {
-    fs::create_directories(path.parent_path());
-    const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    if (!mark) throw failure("stage", path, errno);
-    if (is_users) undo.keep(path, {}, left);
+  // Such a file stays where it is and gets the new text, and what is put aside is a copy.
+  is_written_into = left.exists && !left.link && here && !can_belong_to(*here, fresh);
+  if (!put_aside(left)) return;
+  if (!left.exists) {
+    if (has_both_names && is_saved()) return pass_over();
+    if (has_both_names) remove_file(path);
     return;
   }
-  // Where no other file can belong to the same people, the new text is written into this one.
-  const bool is_ours = here->st_uid == ::geteuid() && here->st_gid == ::getegid();
-  if (!S_ISREG(here->st_mode)) {
-    rename_file(path, aside, "stage", path);
-    here.reset();
-  } else if ((!is_ours && left.exists) || ::link(path.c_str(), aside.c_str()) != 0) {
-    copy_file_like(path, aside);
-    wait_for_disk(aside);
-  }
+  note_written(notes, index, digest_of(left));
+  const bool is_private = wanted.mode || (existed && S_ISREG(status_of(aside).value().st_mode));
   try {
-    if (wanted.is_expected && !wanted.is_expected(aside)) throw changed(path);
-    if (is_users) undo.keep_moved(path, aside, left);
-  } catch (const std::exception&) {
-    if (!wanted.may_stay) throw;
-    has_stayed = true;
+    write_new(fresh, left, is_private ? 0600 : 0666);
+  } catch (const std::system_error& error) {
+    throw failure("write", path, error.code().value());
   }
+  is_ready = !left.link;
+  if (left.link) place();  // others of the plan may be behind it
 }
 
 void Change::place() {
-  const bool is_saved = here ? !is_untouched(path, *here) : status_of(path).has_value();
-  if (is_saved) return stay();
-  // A home may be behind a link.
-  const fs::path folder = is_users ? path.parent_path() : without_links(path.parent_path());
-  const fs::path file = folder / path.filename();
-  const FileState present = here ? look_in_place(file) : FileState();
-  FileState left = left_by(wanted);
-  left.mode = mode_of(wanted, present);
-  if (!put(nullptr, is_users ? fs::path(journal.workspace) : folder, file, left, present)) {
-    return stay();
+  is_ready = false;
+  if (is_written_into) {
+    if (read_file(path, kAnySize) != read_file(aside, kAnySize)) return pass_over();
+    take_place(nullptr, path, read_file(fresh, kAnySize).value());
+    adopt(path, path, wanted);
+    return remove_file(fresh);
   }
-  if (existed || wanted.stored_at.empty()) return;
-  give_date(path, wanted.stored_at);
-  if (left.mode) fs::permissions(path, fs::perms(*left.mode));
-}
-
-void Change::pass_over() {
-  undo.drop(path);
-  if (!status_of(aside)) return;
-  existed && !here ? give_back(aside, path) : remove_file(aside);
+  if (!wanted.is_link) {
+    if (!existed && !wanted.stored_at.empty()) give_date(fresh, wanted.stored_at);
+    adopt(fresh, existed ? aside : fs::path(), wanted);
+  }
+  if (is_saved()) return pass_over();
+  rename_file(fresh, path, "write", path);
 }
 
 // The folders that have gone with their files, the outer before the inner. Nobody else looks into
@@ -423,9 +472,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     } else if (is_folder(old)) {
       remove_file(path);
     }
-    const auto here = status_of(path), then = status_of(old);
-    if (here &&
-        (here->st_uid != then->st_uid || here->st_gid != then->st_gid)) {  // see put_aside()
+    if (const auto here = status_of(path); here && !can_belong_to(*here, own)) {
       take_place(nullptr, path, read_file(old, kAnySize).value());
       fs::permissions(path, fs::status(old).permissions());
       remove_file(old);
@@ -468,20 +515,18 @@ void RollbackJournals::apply(const RollbackPlan& plan) const {
     if (!notes) throw failure("write", written, errno);
     make_folders(plan.files);
     std::vector<Change> changes;
-    std::vector<Change*> ready;
+    std::vector<fs::path> fresh = {written};
     changes.reserve(plan.files.size());
     for (const FileChange& it : plan.files) {
       changes.push_back({it, journal, *undo, changes.size()});
       changes.back().prepare(notes);
-      if (changes.back().is_ready) ready.push_back(&changes.back());
+      if (changes.back().is_ready) fresh.push_back(changes.back().fresh);
     }
-    wait_for_disk(written);
-    put_each(
-        ready, nullptr, [](const Change*) { return true; }, std::mem_fn(&Change::place));
+    wait_for_each(fresh);
     std::set<fs::path> folders;
     for (Change& it : changes) {
+      if (it.is_ready) it.place();
       if (it.has_stayed) stayed.push_back(it.path);
-      if (it.has_stayed) it.pass_over();
       const fs::path folder = it.path.parent_path();
       if (::access(folder.c_str(), R_OK) == 0) folders.insert(folder);
     }

@@ -27,7 +27,7 @@ namespace brask {
 // What becomes of a file. One that is there has to be a regular file.
 struct FileChange {
   std::filesystem::path path;
-  // Gives what the file is to hold, whenever somebody asks. Without it there is to be no file.
+  // Gives what the file is to hold, when its turn comes. Without it there is to be no file.
   std::function<std::string()> content = {};
   // A file that has the same. Where none is there, the new one gets its date and its owner as well.
   std::filesystem::path stored_at = {};

@@ -8,7 +8,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <fstream>
 
 #include "agent/history/session_tree.h"
@@ -71,8 +70,15 @@ class Rollback : public testing::Test {
   static std::function<std::string()> text(std::string it) {
     return [it] { return it; };
   }
-  // When all files are in their places.
-  static void die(const std::vector<fs::path>&) { ::raise(SIGKILL); }
+  // For the last file: the system kills the process when all are in their places, since what is
+  // kept for the undo needs a longer record than the notes of `files`.
+  static std::function<std::string()> death_behind(rlim_t files) {
+    return [most = files * 70] {
+      const rlimit little{most, most};
+      ::setrlimit(RLIMIT_FSIZE, &little);
+      return "";
+    };
+  }
   RollbackPlan plan() const {
     return {.session_id = "s",
             .session_dir = session,
@@ -400,7 +406,7 @@ TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
   const pid_t child = ::fork();
   if (child == 0) {
     RollbackPlan cut = plan();
-    cut.finish = die;
+    cut.files.push_back({.path = work / "last", .content = death_behind(8)});
     journals.apply(cut);
     ::_exit(1);
   }
@@ -464,8 +470,7 @@ TEST_F(Rollback, IsSeenInListsOfSessionsAlsoWhenACrashHasCutItShort) {
     cut.files = {
         {.path = session / "metadata.json",
          .content = text(write_record_pretty(StoredSessionMetadataFile{.session = record}))},
-        {.path = work / "edited", .content = text("old")}};
-    cut.finish = die;
+        {.path = work / "edited", .content = death_behind(2)}};
     journals.apply(cut);
     ::_exit(1);
   }
@@ -502,12 +507,12 @@ TEST_F(Rollback, IsFinishedWhenTheHistoryHasBeenSwitched) {
   const fs::path pending = roots.user_root / "rollback-transactions";
   const pid_t child = ::fork();
   if (child == 0) {
-    last.finish = [&](const auto& stayed) {
-      SessionTree tree = history();
-      tree.switch_branch(leaf);
-      tree.append(ModeSwitch{"b", "d"}, "turn 3");
-      die(stayed);
-    };
+    last.files.push_back({.path = work / "last", .content = [&] {
+                            SessionTree tree = history();
+                            tree.switch_branch(leaf);
+                            tree.append(ModeSwitch{"b", "d"}, "turn 3");
+                            return death_behind(8)();
+                          }});
     journals.apply(last);
     ::_exit(1);
   }
@@ -517,7 +522,9 @@ TEST_F(Rollback, IsFinishedWhenTheHistoryHasBeenSwitched) {
   ASSERT_FALSE(fs::is_empty(pending));
   write(pending / "broken.pending", "{");
   journals.recover();
-  EXPECT_EQ(files_of(work), after);
+  auto expected = after;
+  expected["last"] = "";
+  EXPECT_EQ(files_of(work), expected);
   for (const auto& left : fs::directory_iterator(pending)) {
     EXPECT_THAT(left.path().filename().string(), Not(testing::EndsWith(".pending")));
   }

@@ -430,6 +430,52 @@ loses_his_lines("lost_before_edits", run("git reset -q --hard; git pull -q"), ed
 loses_his_lines("written_over_before_a_pull", run("python3 gen.py"))
 loses_his_lines("pushed_at_the_end", run(AGENTS), run("git commit -qam All; git pull -q --rebase; git push -q"))
 
+def writes_between(name, first, last, file="a.txt"):
+    """He writes on in a file between two turns, and the second moves it, or gives it a text that it had before."""
+    def play():
+        with Day({"a.txt": SONG, ".gitignore": ".env\n"}, colleague=False) as day:
+            chat = day.chat()
+            turn = day.ask(chat, *first)
+            time.sleep(0.5)
+            day.write({file: (day.text(file) or "") + "his 9\n"})
+            time.sleep(0.5)
+            day.ask(chat, *last)
+            time.sleep(0.5)
+            day.go_back(chat, turn)
+            day.has(file, "his 9")
+            return day
+    play.__name__ = name
+    scene(play)
+
+AGENTS_EDIT = edit("a.txt", "verse 2\n", "agent 2\n")
+ON_FROM_HIS = edit("a.txt", "his 9\n", "his 9\nagent\n")
+writes_between("first_text_by_checkout", [AGENTS_EDIT], [run("git checkout -q a.txt")])
+writes_between("first_text_by_reset", [run("sed -i 's/verse 2$/agent 2/' a.txt")], [run("git reset -q --hard")])
+writes_between("first_text_by_a_tool", [run("sed -i 's/verse 2$/agent 2/' a.txt")], [call("Write", path="a.txt", content=SONG)])
+writes_between("first_text_by_a_backup", [run("cp a.txt a.bak; sed -i 's/verse 2$/agent 2/' a.txt")], [run("mv a.bak a.txt")])
+writes_between("made_and_removed", [run("echo agent > plan.md")], [run("rm plan.md")], "plan.md")
+writes_between("made_and_removed_unseen_by_git", [call("Write", path=".env", content="A=1\n")], [run("rm .env")], ".env")
+writes_between("moved_and_made_anew", [run("mkdir sub; mv a.txt sub"), run("git checkout -q a.txt")], [ON_FROM_HIS])
+writes_between("moved_and_a_note_left", [run("mkdir sub; mv a.txt sub"), run("echo 'see sub' > a.txt")], [run("sed -i '1a agent' a.txt")])
+writes_between("moved_and_he_makes_another", [run("mv a.txt old.txt")], [ON_FROM_HIS, run("echo agent >> old.txt")])
+
+def merges_own_branch(name, *steps):
+    def play():
+        with Day({"a.txt": SONG, "b.txt": SONG}, colleague=False) as day:
+            chat = day.chat()
+            day.write({"b.txt": SONG.replace("verse 9\n", HIS)})
+            time.sleep(0.5)
+            turn = day.ask(chat, *steps)
+            day.go_back(chat, turn)
+            day.has("b.txt", "his 9"); day.lacks("a.txt", "agent"); day.expect("new.txt stays", day.text("new.txt") is None)
+            return day
+    play.__name__ = name
+    scene(play)
+
+MERGE = "git add a.txt new.txt; git commit -qm Idea; git switch -q main; git merge -q --no-ff --no-edit idea"
+merges_own_branch("own_branch_at_once", run("git switch -qc idea; sed -i 's/verse 2$/agent 2/' a.txt; echo agent > new.txt; " + MERGE))
+merges_own_branch("own_branch_in_steps", run("git switch -qc idea"), AGENTS_EDIT, call("Write", path="new.txt", content="agent\n"), run(MERGE))
+
 @scene
 def reset_of_his_commit():
     with Day({"a.txt": SONG}, colleague=False) as day:
@@ -452,14 +498,37 @@ def takes_his_stash():
         day.expect("his line isn't parked", "his 9" in day.run("git stash show -p")); day.lacks("a.txt", "his 9")
         return day
 
+def settles(name, line):
+    """The agent settles a conflict with what a colleague has pushed. The colleague's text is left of it, or the file is named."""
+    def play():
+        with Day({"a.txt": SONG}) as day:
+            chat = day.chat()
+            day.ben("sed -i 's/verse 7/Bens 7/' a.txt")
+            turn = day.ask(chat, edit("a.txt", "verse 7\n", "agent 7\n"), run(f"git commit -qam Seven; {line}; git push -q"))
+            done = day.go_back(chat, turn)
+            day.expect(f"a.txt is wrong, and isn't named: {day.text('a.txt')!r}",
+                       day.text("a.txt") == SONG.replace("verse 7", "Bens 7") or "a.txt" in done.get("unrestoredFiles", []))
+            return day
+    play.__name__ = name
+    scene(play)
+
+settles("settled_by_an_option", "git pull -q --no-rebase --no-edit -X ours")
+settles("settled_for_the_agent", "git pull -q --no-rebase; git checkout -q --ours a.txt; git add a.txt; git commit -qm Merge")
+settles("settled_with_both_lines", "git pull -q --no-rebase; sed -i '/^[<=>]\\{7\\}/d' a.txt; git add a.txt; git commit -qm Merge")
+
 @scene
-def settled_by_the_agent():
-    with Day({"a.txt": SONG}) as day:
+def reject_where_he_has_written():
+    with Day({"a.txt": SONG}, colleague=False) as day:
         chat = day.chat()
-        day.ben("sed -i 's/verse 7/Bens 7/' a.txt")
-        turn = day.ask(chat, edit("a.txt", "verse 7\n", "agent 7\n"), run("git commit -qam Seven; git pull -q --no-rebase --no-edit -X ours; git push -q"))
-        done = day.go_back(chat, turn)
-        day.expect("Ben's line is gone untold", "Bens 7" in day.text("a.txt") or "a.txt" in done.get("unrestoredFiles", []))
+        day.ask(chat, *[edit("a.txt", f"verse {at}\n", f"verse {at} agent\n") for at in (1, 5, 9)])
+        day.write({"a.txt": day.text("a.txt").replace("verse 5 agent", "verse 5 agent, his")})
+        time.sleep(0.5)
+        edits = day.window("get_session_operations", sessionId=chat, workspacePath=day.project)
+        try:
+            day.window("reject_operation", sessionId=chat, workspacePath=day.project, operationId=edits[1]["operation_id"])
+        except Refused as refusal:
+            day.expect(f"he is sent to reject others, in vain: {refusal}", "Reject them first" not in str(refusal))
+        day.has("a.txt", "his", "verse 9 agent")
         return day
 
 @scene

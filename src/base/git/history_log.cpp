@@ -27,12 +27,14 @@ HistoryLog::HistoryLog(std::filesystem::path workspace) : workspace_(std::move(w
     const std::string commit = named(take_until(' ', facts));
     facts.remove_prefix(std::min(facts.size(), facts.rfind("> ") + 2));
     const auto seconds = parse_number<std::uint64_t>(take_until(' ', facts));
+    const bool is_merge = what.starts_with("merge") || what.starts_with("commit (merge)");
     // What is picked may be somebody else's.
-    const bool is_made = (what.starts_with("commit") && !what.starts_with("commit (merge)")) ||
-                         what.starts_with("revert");
+    const bool is_made = !is_merge && (what.starts_with("commit") || what.starts_with("revert"));
     if (stops_.empty() || stops_.back() != before) stops_.push_back(before);
     stops_.push_back(commit);
-    if (is_made && commit != before) made_[commit] = {before, seconds.value_or(0)};
+    if (commit == before) continue;
+    if (is_made) made_[commit] = {before, seconds.value_or(0)};
+    if (is_merge) merged_.try_emplace(commit, Made{before, seconds.value_or(0)});
   }
 }
 
@@ -81,13 +83,26 @@ bool HistoryLog::has_only_commits(const std::string& from, std::uint64_t since,
                                   const std::string& to) const {
   std::set<std::string> seen;
   for (std::string at = to; at != from;) {
-    const auto made = made_.find(at);
-    if (made == made_.end() || made->second.seconds < since || !seen.insert(at).second) {
-      return false;
+    auto made = made_.find(at);
+    if (made == made_.end()) {
+      made = merged_.find(at);
+      if (made == merged_.end() || !has_merged_own(made->second.from, since, at)) return false;
     }
+    if (made->second.seconds < since || !seen.insert(at).second) return false;
     at = made->second.from;
   }
   return true;
+}
+
+bool HistoryLog::has_merged_own(const std::string& from, std::uint64_t since,
+                                const std::string& to) const {
+  if (from.empty()) return false;
+  const Output told = run_git(workspace_, {"rev-list", "--no-merges", from + ".." + to, "--"});
+  return told.status.success() &&
+         std::ranges::all_of(split_lines(told.text), [&](std::string_view commit) {
+           const auto made = made_.find(std::string(commit));
+           return made != made_.end() && made->second.seconds >= since;
+         });
 }
 
 }  // namespace brask

@@ -23,8 +23,8 @@ class HistoryLog {
   explicit HistoryLog(std::filesystem::path workspace);
 
   // The pulls, merges and rebases on that way, in order. None where there were only commits that
-  // were made there, nor where commits have only gone, as by "git reset". A way that the log
-  // doesn't know is one jump. It began in that second or later.
+  // were made there, on whatever branch, nor where commits have only gone, as by "git reset". A way
+  // that the log doesn't know is one jump. It began in that second or later.
   std::vector<HistoryJump> between(const std::optional<std::string>& from, std::uint64_t since,
                                    const std::optional<std::string>& to) const;
 
@@ -36,9 +36,13 @@ class HistoryLog {
   // Whether all that the later one has more was committed there.
   bool has_only_commits(const std::string& from, std::uint64_t since, const std::string& to) const;
 
+  // Whether that is so of what a merge has brought.
+  bool has_merged_own(const std::string& from, std::uint64_t since, const std::string& to) const;
+
   const std::filesystem::path workspace_;
   std::vector<std::string> stops_;
   std::map<std::string, Made> made_;  // commits that were made there
+  std::map<std::string, Made> merged_;
 };
 
 }  // namespace brask

@@ -605,15 +605,18 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
 Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
   review.require_workspace();
-  const std::string path = review.edit_of(session_id, operation_id).file_path;
+  const FileMutation edit = review.mutation(review.edit_of(session_id, operation_id));
+  const std::string& path = edit.path;
   Rejected rejected = reject(review, session_id, [&](const OperationRecord& it) {
     return it.operation_id == operation_id;
   });
   if (!rejected.left.empty()) {
-    const bool is_last = review.last_edit(session_id, path)->operation_id == operation_id;
+    // It may be somebody else who has gone on from it.
+    const FileState last = review.mutation(*review.last_edit(session_id, path)).after;
     throw Failure(
-        is_last ? rejected.left.front()
-                : fill_in("Later edits of file '{}' go on from this one. Reject them first", path));
+        without(last, {&edit, 1})
+            ? rejected.left.front()
+            : fill_in("Later edits of file '{}' go on from this one. Reject them first", path));
   }
   review.save_and_clean();
   return rejected;

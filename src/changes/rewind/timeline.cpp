@@ -13,6 +13,7 @@
 #include "base/git/history_log.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
@@ -20,6 +21,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/checkpoints/staged_files.h"
 #include "changes/review/file_state.h"
+#include "changes/worktrees/merge_preview.h"
 
 namespace brask {
 
@@ -237,7 +239,7 @@ class Timeline {
       const auto held = work_.held_at(at, path);
       if (held) add(rows_[path], {path, *held, at}, {path, *held, end}, from, to);
     }
-    for (const std::string& path : brought_) {
+    for (const std::string& path : settled_) {
       const auto row = rows_.find(path);
       if (row != rows_.end()) row->second.past.is_settled |= row->second.past.has(Whose::turns);
     }
@@ -416,13 +418,13 @@ class Timeline {
   void note_what_came(const std::vector<HistoryJump>& jumps) {
     came_.clear();
     renamed_.clear();
-    brought_.clear();
+    settled_.clear();
     for (const HistoryJump& jump : jumps) {
       Came& came = came_.emplace_back();
       const std::string told = changes_of(work_.workspace, jump);
       const auto& [from, to, first] = jump;
       const FilePaths removed = removed_by(jump);
-      brought_.merge(brought_by(jump));
+      settled_.merge(brought_by(jump));
       for (const RawChange& it : raw_changes(told)) {
         if (it.mode == it.kNone && !removed.contains(it.path)) continue;  // its commit has gone
         const auto then = [](std::string_view path, std::string_view id,
@@ -431,7 +433,7 @@ class Timeline {
           return FileThen{.path = std::string(path), .text = text, .commit = commit, .id = text};
         };
         const std::string_view old = it.moved_from.empty() ? it.path : it.moved_from;
-        brought_.erase(std::string(it.path));
+        settled_.erase(std::string(it.path));
         const Change change{then(old, it.before(), from), then(it.path, it.after(), to)};
         const bool is_copy = it.how.starts_with('C');
         if (!is_copy) came.emplace(std::pair(old, it.path), change);
@@ -441,6 +443,7 @@ class Timeline {
         if (!is_copy) came.emplace(std::pair(old, old), Change{change.before, then(old, "", to)});
         came.emplace(std::pair(it.path, it.path), Change{then(it.path, "", from), change.after});
       }
+      settled_.merge(in_conflict(jump));
     }
   }
 
@@ -452,6 +455,21 @@ class Timeline {
                                   jump.from + ".." + jump.first, "--"});
     const auto names = split_records(told.text);
     return {names.begin(), names.end()};
+  }
+
+  // The files that git couldn't merge by itself.
+  FilePaths in_conflict(const HistoryJump& jump) const {
+    if (jump.from.empty() || jump.first.empty()) return {};
+    // A merge has what was there as its first parent, and what has come as its second.
+    const Output told = run_git(work_.workspace, {"rev-list", "--parents", "-1", jump.first, "--"});
+    std::string_view parents = trim(told.text);
+    take_until(' ', parents);
+    const bool is_merge = take_until(' ', parents) == jump.from && !parents.empty();
+    const std::string came(is_merge ? take_until(' ', parents) : jump.first);
+    const Output base = run_git(work_.workspace, {"merge-base", jump.from, came});
+    if (!base.status.success() || trim(base.text) == jump.from) return {};
+    const auto files = preview_merge(work_.workspace, jump.from, came).conflicts;
+    return {files.begin(), files.end()};
   }
 
   // The files that the commits have removed which have come with it.
@@ -603,7 +621,8 @@ class Timeline {
   const HistoryLog history_;
   std::vector<Came> came_;                      // between the moments that are looked at
   std::map<std::string, std::string> renamed_;  // by it, from the new names to the old
-  FilePaths brought_;  // files that others have changed, and that don't differ after it
+  // Files that others have changed, and that don't differ after it, or were in conflict.
+  FilePaths settled_;
   std::size_t begin_ = 0, end_ = 0;
   bool has_history_ = false;
   Whose who_came_ = Whose::others;

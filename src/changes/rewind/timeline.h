@@ -44,8 +44,8 @@ struct FileStep {
 struct FilePast {
   std::vector<FileStep> steps = {};
   std::vector<ChangeBeside> beside = {};  // when it was written while commands of the turns ran
-  // Others have changed it as well, and whoever merged that has left nothing of it. So nobody can
-  // tell what it would be without the turns.
+  // Others have changed it as well, and whoever merged that has left nothing of it, or has settled
+  // a conflict there. So nobody can tell what it would be without the turns.
   bool is_settled = false;
 
   const std::string& path() const { return steps.back().after.path; }  // where it is, or was last

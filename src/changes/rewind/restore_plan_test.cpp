@@ -978,6 +978,9 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
            {"git switch -q his; git switch -q main; echo agent >> own; git commit -qam 1; "
             "git commit -q --amend -m 2",
             {"own"}},
+           {"git switch -qc idea; echo agent >> own; git commit -qam 1; git switch -q main; "
+            "git merge -q --no-ff --no-edit idea",
+            {"own"}},
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "

@@ -504,7 +504,7 @@ def settles(name, line):
         with Day({"a.txt": SONG}) as day:
             chat = day.chat()
             day.ben("sed -i 's/verse 7/Bens 7/' a.txt")
-            turn = day.ask(chat, edit("a.txt", "verse 7\n", "agent 7\n"), run(f"git commit -qam Seven; {line}; git push -q"))
+            turn = day.ask(chat, edit("a.txt", "verse 7\n", "agent 7\n"), run(line))
             done = day.go_back(chat, turn)
             day.expect(f"a.txt is wrong, and isn't named: {day.text('a.txt')!r}",
                        day.text("a.txt") == SONG.replace("verse 7", "Bens 7") or "a.txt" in done.get("unrestoredFiles", []))
@@ -512,9 +512,10 @@ def settles(name, line):
     play.__name__ = name
     scene(play)
 
-settles("settled_by_an_option", "git pull -q --no-rebase --no-edit -X ours")
-settles("settled_for_the_agent", "git pull -q --no-rebase; git checkout -q --ours a.txt; git add a.txt; git commit -qm Merge")
-settles("settled_with_both_lines", "git pull -q --no-rebase; sed -i '/^[<=>]\\{7\\}/d' a.txt; git add a.txt; git commit -qm Merge")
+settles("settled_by_an_option", "git commit -qam Seven; git pull -q --no-rebase --no-edit -X ours")
+settles("settled_for_the_agent", "git commit -qam Seven; git pull -q --no-rebase; git checkout -q --ours a.txt; git add a.txt; git commit -qm Merge")
+settles("settled_with_both_lines", "git commit -qam Seven; git pull -q --no-rebase; sed -i '/^[<=>]\\{7\\}/d' a.txt; git add a.txt; git commit -qm Merge")
+settles("settled_in_a_stash", "git stash -q; git pull -q; git stash pop -q; git checkout -q --theirs a.txt; git reset -q; git stash drop -q")
 
 @scene
 def reject_where_he_has_written():

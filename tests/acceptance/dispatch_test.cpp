@@ -138,6 +138,7 @@ TEST_F(DispatchTest, ADaemonThatDiesMeanwhileLeavesNoWorkingTree) {
   const fs::path hook = project / ".git/hooks/post-checkout", held = files / "held";
   std::ofstream(hook) << "#!/bin/sh\ntouch '" << held.string() << "'\nsleep 2\n";
   fs::permissions(hook, fs::perms::owner_all);
+  daemon->result("git_trust_repository", {{"repositoryPath", project.path().native()}});
   daemon->call("dispatch_submit", job_about(project));
   while (!fs::exists(held)) sleep_for(std::chrono::milliseconds(20));
   ::kill(daemon->id(), SIGKILL);

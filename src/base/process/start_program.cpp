@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -89,7 +90,11 @@ class Plan {
     ::setsid();
     if (command_.never_outlives_us) tell_keeper("begins", ::getpid());
     // Up to here broken pipes are ignored, as we do; the program decides for itself.
-    for (int signal = 1; signal < NSIG; ++signal) ::signal(signal, SIG_DFL);
+    // Not by signal(): the thread sanitizer would note it for us, who share the memory.
+    constexpr unsigned long kDefault[4] = {};  // as the system has it, with its set of signals
+    for (int signal = 1; signal < NSIG; ++signal) {
+      ::syscall(SYS_rt_sigaction, signal, kDefault, nullptr, sizeof(kDefault[0]));
+    }
     // The first terminal that a new session opens by its name is its own, with job control and
     // all that.
     const int window = terminal_.empty() ? -1 : ::open(terminal_.c_str(), O_RDWR);

@@ -213,10 +213,10 @@ Found kept_in(const ShellCommand& command, const path& from, const LineWalk& wal
 }
 
 // Whether a command brings a folder to another place with a file in it that is kept.
-bool copies_kept(const ShellCommand& command, const path& directory, const LineWalk& walk,
-                 const KeptFiles& kept, const Surroundings& around) {
+bool copies_kept(const ShellCommand& command, const std::optional<GitCall>& git,
+                 const path& directory, const LineWalk& walk, const KeptFiles& kept,
+                 const Surroundings& around) {
   constexpr std::string_view kOfTree[] = {"worktree", "archive", "checkout-index"};
-  const auto git = walk.git_call(command, directory);
   const path& from = git ? git->directory : directory;
   std::vector<ShellWord> words = touched_by(command).value_or(Touched()).copied;
   if (git && git->subcommand() == "clone") words = git->command.words;
@@ -235,8 +235,9 @@ bool copies_kept(const ShellCommand& command, const path& directory, const LineW
 
 // The new files that a call to git adds to its index, as far as anybody can tell.
 std::vector<path> files_added(const GitCall& git, const Surroundings& around) {
+  if (git.subcommand() != "add" && git.subcommand() != "stage") return {};
   const auto top = around.top_of_tree(git.directory);
-  if (!top || (git.subcommand() != "add" && git.subcommand() != "stage")) return {};
+  if (!top) return {};
   std::vector<std::string> look = {"ls-files",    "--others", "--exclude-standard",
                                    "--full-name", "-z",       "--"};
   const std::size_t options = look.size();
@@ -346,7 +347,10 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
   LineWalk walk(line, directory, around);
   // What isn't there yet may be what the line has copied before.
   bool has_copied = false;
-  std::vector<path> added;  // likewise, to the index of git
+  // Likewise what it has added to the index of git. Most lines commit that, and show none of it, so
+  // git is asked only when one does.
+  std::vector<GitCall> calls_before;
+  std::vector<path> added;
   KeptFiles also_copies = kept;
   also_copies.hold = [&](const path& file) {
     if (has_copied && around.look_at(file, directory).real.empty()) found = kNobodyKnows;
@@ -355,13 +359,19 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
   walk.run([&](const ShellCommand& command, const path& place) {
     const Found shown = kept_in(command, place, walk, also_copies, around);
     if (shown) found = shown;
-    const auto git = line.commands.size() > 1 ? walk.git_call(command, place) : std::nullopt;
-    const bool shows_added = git && git->may_show_text();
-    const auto kept_one = shows_added ? std::ranges::find_if(added, kept.hold) : added.end();
-    if (kept_one != added.end()) found = *kept_one;
-    if (git) std::ranges::move(files_added(*git, around), std::back_inserter(added));
-    has_copied |= line.commands.size() > 1 && kept.are_freed &&
-                  copies_kept(command, place, walk, kept, around);
+    if (line.commands.size() > 1) {
+      const auto git = walk.git_call(command, place);
+      if (git && git->may_show_text()) {
+        for (const GitCall& call : std::exchange(calls_before, {})) {
+          std::ranges::move(files_added(call, around), std::back_inserter(added));
+        }
+        const auto kept_one = std::ranges::find_if(added, kept.hold);
+        if (kept_one != added.end()) found = *kept_one;
+      }
+      if (git) calls_before.push_back(*git);
+      has_copied =
+          has_copied || (kept.are_freed && copies_kept(command, git, place, walk, kept, around));
+    }
     const bool shows = walk.is_anywhere() && touched_by(command).value_or(Touched()).shows_files;
     if (!found && shows) found = kNobodyKnows;
     return found && !found->empty();

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <span>
 #include <system_error>
 #include <utility>
@@ -351,9 +352,15 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
   // git is asked only when one does.
   std::vector<GitCall> calls_before;
   std::vector<path> added;
+  std::set<path> there;  // to ask about each file once more takes long, above all elsewhere
   KeptFiles also_copies = kept;
+  also_copies.note_real = [&](const path& file, const path& real) {
+    if (has_copied) there.insert(file);
+    if (kept.note_real) kept.note_real(file, real);
+  };
   also_copies.hold = [&](const path& file) {
-    if (has_copied && around.look_at(file, directory).real.empty()) found = kNobodyKnows;
+    const bool may_be_copy = has_copied && !there.contains(file);
+    if (may_be_copy && around.look_at(file, directory).real.empty()) found = kNobodyKnows;
     return kept.hold(file);
   };
   walk.run([&](const ShellCommand& command, const path& place) {

@@ -454,6 +454,20 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
   return shown;
 }
 
+std::vector<std::string> GitCall::question_of_added(bool is_repository_coming) const {
+  if (subcommand() != "add" && subcommand() != "stage") return {};
+  const std::span given = std::span(command.words).subspan(2);
+  std::vector<std::string> question = {"ls-files", "-z", "--others", "--full-name"};
+  if (is_repository_coming) question = {"grep", "--no-index", "-l", "-z", "-e", ""};
+  if (!has_option(given, "f", {"force"})) question.emplace_back("--exclude-standard");
+  question.emplace_back("--");
+  for (const ShellWord& word : given) {
+    if (!word.text.starts_with('-')) question.push_back(word.text);
+  }
+  if (question.back() == "--") question.emplace_back(":/");
+  return question;
+}
+
 GitCall::Changed GitCall::files_changed() const {
   Changed changed;
   const bool only_tells =

@@ -46,6 +46,10 @@ struct GitCall {
   };
   Shown files_shown(const Surroundings& around) const;
 
+  // What to ask git for the new files that it takes into the index, by their names from the top;
+  // blank when it takes none. Where there is no repository yet only "git grep" can tell.
+  std::vector<std::string> question_of_added(bool is_repository_coming = false) const;
+
   // The files that it deletes or writes over, as far as its words name them. Of directories that it
   // fills only a patch says which files it writes there.
   struct Changed {

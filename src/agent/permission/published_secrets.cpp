@@ -18,19 +18,6 @@ namespace {
 
 using std::filesystem::path;
 
-// Which new files "git add" takes up. Where there is no repository yet only "git grep" can tell.
-std::vector<std::string> question_of_added(std::span<const ShellWord> given, bool is_coming) {
-  std::vector<std::string> question = {"ls-files", "-z", "--others", "--full-name"};
-  if (is_coming) question = {"grep", "--no-index", "-l", "-z", "-e", ""};
-  if (!has_option(given, "f", {"force"})) question.emplace_back("--exclude-standard");
-  question.emplace_back("--");
-  for (const ShellWord& word : given) {
-    if (!word.text.starts_with('-')) question.push_back(word.text);
-  }
-  if (question.back() == "--") question.emplace_back(":/");
-  return question;
-}
-
 // Which files come with these commits that no remote has.
 std::vector<std::string> question_of_pushed(const std::vector<std::string>& commits) {
   std::vector<std::string> question = {
@@ -106,8 +93,8 @@ SecretsTaken taken_by(const ExecShellIntent& whole, RealPaths& paths) {
     };
     const auto given = std::span(git->command.words).subspan(2);
     const std::string_view name = git->subcommand();
-    if (name == "add") {
-      add_to(added, question_of_added(given, is_coming));
+    if (auto question = git->question_of_added(is_coming); !question.empty()) {
+      add_to(added, std::move(question));
     } else if (name == "commit") {
       if (!is_coming) {
         add_to(added, {"diff", "-z", "--cached", "--name-only", "--no-renames", "--diff-filter=A"});

@@ -236,18 +236,11 @@ bool copies_kept(const ShellCommand& command, const std::optional<GitCall>& git,
 
 // The new files that a call to git adds to its index, as far as anybody can tell.
 std::vector<path> files_added(const GitCall& git, const Surroundings& around) {
-  if (git.subcommand() != "add" && git.subcommand() != "stage") return {};
-  const auto top = around.top_of_tree(git.directory);
+  std::vector<std::string> question = git.question_of_added();
+  const auto top = question.empty() ? std::nullopt : around.top_of_tree(git.directory);
   if (!top) return {};
-  std::vector<std::string> look = {"ls-files",    "--others", "--exclude-standard",
-                                   "--full-name", "-z",       "--"};
-  const std::size_t options = look.size();
-  for (const ShellWord& word : std::span(git.command.words).subspan(2)) {
-    if (!word.text.starts_with('-')) look.push_back(word.text);
-  }
-  if (look.size() == options) look.emplace_back(":/");
   std::vector<path> files;
-  const std::string names = around.git(git.directory, std::move(look)).value_or("");
+  const std::string names = around.git(git.directory, std::move(question)).value_or("");
   for (const std::string_view name : split_records(names)) files.push_back(*top / name);
   return files;
 }

@@ -108,6 +108,8 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
   repository.write("src/b", "1");
   repository.commit();
   repository.write(".env", "1");
+  repository.write("ignored.key", "1");
+  repository.write(".git/info/exclude", "ignored.key\n");
   // Who asks only for names needs none of the project's programs.
   repository.write(".git/info/attributes", "* diff=x\n");
   repository.git({"config", "diff.x.textconv", "false"});
@@ -134,6 +136,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git cat-file -p " + blob, "?"},
            {"git add -A && git diff --cached", ".env"},
            {"git add . && git commit -m x && git show", ".env"},
+           {"git stage -f ignored.key; git diff --staged", "ignored.key"},
 
            {"git log -p -- b", ""},
            {"git log -S 1 -- b", ""},

@@ -84,7 +84,7 @@ void look_into(const fs::path& path, const Loss& loss, std::vector<Place>& place
     } else if (is_made_again(it->path())) {
       it.disable_recursion_pending();
       if (!is_cache(it->path())) {
-        look_into(it->path(), {loss.is_written, true, true}, places);
+        look_into(it->path(), {loss.is_written, loss.is_unsure, true}, places);
       }
     }
   }
@@ -103,8 +103,9 @@ SortedLosses sort_out(const Losses& losses) {
       look_into(path, loss, places);
     }
   }
-  std::ranges::sort(places, {},
-                    [](const Place& it) { return std::pair(it.loss.is_unsure, it.size); });
+  std::ranges::sort(places, {}, [](const Place& it) {
+    return std::pair(it.loss.is_unsure || it.loss.is_passing, it.size);
+  });
   std::uintmax_t room = kMostBytes;
   for (Place& place : places) {
     // Where a disk is nearly full, an agent deletes to make room.

@@ -142,6 +142,8 @@ TEST_F(CommandLossesTest, TellsWhatThereIsNoRoomFor) {
   EXPECT_EQ(lost("rm -r build .env"), "");
   EXPECT_EQ(recorder.keep_lost_by({"s", "t", 1, "ExecCommand"}, {"rm -r uploads", ""})->lost(),
             lost("rm -r uploads"));
+  in_shell("mkdir uploads/build && mv uploads/film.mp4 uploads/build");
+  EXPECT_EQ(unkept("rm -r uploads"), "uploads/build/film.mp4");
 }
 
 }  // namespace

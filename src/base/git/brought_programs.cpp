@@ -55,19 +55,27 @@ bool is_harmless(const std::string& setting) {
 
 // Whether a link leads out of a repository, by its real path. Git writes behind links, such as the
 // name of a branch into a log, and that may be any file of the user's.
-bool leads_out(const fs::path& repository, const fs::path& folder) {
-  return std::ranges::any_of(entries_in(folder), [&](const fs::path& it) {
-    std::error_code is_gone;
-    const fs::file_type type = fs::symlink_status(it, is_gone).type();
-    if (type == fs::file_type::symlink) {
-      const fs::path target = folder / fs::read_symlink(it, is_gone);
-      return !is_within(fs::weakly_canonical(target, is_gone), repository);
+bool leads_out(const fs::path& repository) {
+  // Below these all files are named by what they hold, or belong to a submodule.
+  static const std::set<fs::path> kMany = {"annex", "lfs", "modules", "objects"};
+  std::vector<fs::path> folders = {repository};
+  while (!folders.empty()) {
+    const fs::path folder = std::move(folders.back());
+    folders.pop_back();
+    std::error_code error, is_gone;
+    // A folder itself says which of its entries are links. There may be a file for each branch.
+    for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
+      const fs::path& place = it->path();
+      if (it->is_symlink(is_gone)) {
+        const fs::path target = folder / fs::read_symlink(place, is_gone);
+        if (!is_within(fs::weakly_canonical(target, is_gone), repository)) return true;
+      } else if (it->is_directory(is_gone) &&
+                 !(folder == repository && kMany.contains(place.filename()))) {
+        folders.push_back(place);
+      }
     }
-    // Below that all files are named by what they hold, or belong to a submodule.
-    static const std::set<fs::path> kMany = {"annex", "lfs", "modules", "objects"};
-    const bool is_read = kMany.contains(folder.filename()) && folder.parent_path() == repository;
-    return type == fs::file_type::directory && !is_read && leads_out(repository, it);
-  });
+  }
+  return false;
 }
 
 // Each of them may name a server by its address.
@@ -96,7 +104,7 @@ struct Reader {
     }
     std::error_code is_gone;
     const fs::path repository = fs::weakly_canonical(git.shared, is_gone);
-    has_found |= runs != ItsPrograms::filters && leads_out(repository, repository);
+    has_found |= runs != ItsPrograms::filters && leads_out(repository);
   }
 
   void read_settings(const fs::path& file, const fs::path& top) {

@@ -9,7 +9,6 @@
 
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
-#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"

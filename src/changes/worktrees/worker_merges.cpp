@@ -160,7 +160,8 @@ Output try_filters(const std::string& project, const MergePreview& merge) {
   constexpr std::size_t kMost = 1000;  // for which a command surely has room
   const std::string names = git(project, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
                                           "--diff-filter=d", merge.before, merge.after});
-  GitOptions options = kWritesFiles;  // as the merge
+  if (names.empty()) return {.status = {.code = 0}};  // without names git would make all files
+  GitOptions options = kWritesFiles;                  // as the merge
   for (const std::string_view it : split_records(names)) options.paths.emplace_back(it);
   if (options.paths.size() > kMost) options.paths.clear();
   return try_git(project, {"archive", "--output=/dev/null", merge.after}, options);

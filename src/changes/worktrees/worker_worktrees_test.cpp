@@ -361,6 +361,21 @@ TEST(WorkerMerges, WaitForNoYes) {
   }
 }
 
+TEST(WorkerMerges, NeedNoFilterWhereFilesOnlyGo) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  MergedProject it;
+  const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = "w"});
+  fs::remove(tree.path + "/b");
+  EXPECT_TRUE(it.worktrees.commit_all(tree.path, "Less"));
+  it.shell(
+      "cp -a .git ../copy; rm -r .git; mv ../copy .git; echo 'a filter=x' > .git/info/attributes; "
+      "git config filter.x.required true; git config filter.x.clean cat; "
+      "git config filter.x.smudge 'touch ../smudged && cat'");
+  const auto merged = it.merge({it.work.path(), tree.id, tree.path, tree.branch});
+  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+  EXPECT_FALSE(fs::exists(it.work / "b"));
+}
+
 TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
   MergedProject it;
   it.work.write("inside/c", "1\n");

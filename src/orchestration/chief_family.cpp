@@ -76,7 +76,7 @@ Json inspect(const ChiefDesk& desk, const ToolCaller& caller, const Json& argume
 
 Json overview(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   const bool sees_local = caller.hearers().are_here_only();
-  ChiefOverview all = desk.chief.overview(
+  ChiefOverview all = desk.overview(
       read_arguments<OverviewRequest>(arguments, "overview").mission_id, {.local = sees_local});
   if (sees_local) return to_json(all);
   std::map<std::string, bool> is_local;  // by mission, many of which have several records

@@ -327,8 +327,8 @@ TEST_F(ChiefTest, GivesUpWhatADeadDaemonLeftWhenItsItemIsCancelled) {
     now = daemon->result("brask_item_get", {{"itemId", item}});
     daemon->result("brask_item_cancel", {{"itemId", item}, {"expectedVersion", now["version"]}});
   }
-  EXPECT_EQ(status(), "stopped");
   EXPECT_EQ(*chief("overview")["activeAlerts"].array(), JsonArray());
+  EXPECT_EQ(status(), "stopped");
 }
 
 TEST_F(ChiefTest, HearsWhatAMissionHasComeToAndNotThatItsJobRuns) {

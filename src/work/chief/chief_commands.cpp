@@ -15,7 +15,7 @@ namespace {
 
 Json overview(const ChiefDesk& desk, const Call& call) {
   const auto request = call.read_or_default<OverviewRequest>();
-  Json all = to_json(desk.chief.overview(request.mission_id));
+  Json all = to_json(desk.overview(request.mission_id));
   all.set("supportsQueuedExecutionEdits", true);
   return all;
 }

@@ -29,6 +29,12 @@ Json all_of(const auto& records) {
 
 }  // namespace
 
+ChiefOverview ChiefDesk::overview(const std::optional<std::string>& mission_id,
+                                  ledger::TimelineWish timeline) const {
+  runs.follow_items();
+  return chief.overview(mission_id, timeline);
+}
+
 DispatchMissionResult ChiefDesk::dispatch(
     DispatchMissionRequest request, const std::optional<ChiefDeliveryTarget>& delivery) const {
   resolve_targets(sessions.workspaces(), request);

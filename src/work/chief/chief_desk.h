@@ -24,6 +24,8 @@ struct ChiefDesk {
     return what;
   }
 
+  ChiefOverview overview(const std::optional<std::string>& mission_id,
+                         ledger::TimelineWish timeline = {}) const;
   DispatchMissionResult dispatch(DispatchMissionRequest request,
                                  const std::optional<ChiefDeliveryTarget>& delivery) const;
   // All interrupted ones when there is no id. What was working on them has ended then. `is_meant`

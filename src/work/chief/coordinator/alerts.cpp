@@ -56,23 +56,10 @@ bool goes_on(const ProactiveAlert& alert, Database& database, const Scene& scene
     const auto thread = thread_of(alert);
     return !thread || conflicts.contains(*thread);
   }
-  const auto any_of = [&](const char* member, const auto& is_open) {
-    const JsonArray* const ids = action[member].array();
-    return !ids || std::ranges::any_of(*ids, [&](const Json& id) {
-      return is_open(std::string(id.text().value_or("")));
-    });
-  };
-  if (alert.kind == ProactiveAlertKind::interrupted_recovery) {
-    return any_of("workerIds", [&](const std::string& id) {
-      const auto run = ledger::find_worker(database, id);
-      if (run) return run->status == WorkerRunStatus::interrupted && !run->superseded_by;
-      const auto delegation = ledger::find_delegation(database, id);
-      return delegation && delegation->status == DelegationStatus::interrupted;
-    });
-  }
   if (alert.kind == ProactiveAlertKind::batch_ready_for_approval) {
-    return any_of("approvalIds", [&](const std::string& id) {
-      const auto approval = ledger::find_approval(database, id);
+    const JsonArray* const ids = action["approvalIds"].array();
+    return !ids || std::ranges::any_of(*ids, [&](const Json& id) {
+      const auto approval = ledger::find_approval(database, std::string(id.text().value_or("")));
       return approval && (approval->status == ApprovalStatus::pending ||
                           approval->status == ApprovalStatus::needs_review);
     });
@@ -142,7 +129,6 @@ std::uint64_t reconcile_stale_alerts(ChiefStore& store, const std::optional<Conf
   const auto matters = [](const ProactiveAlert& it) {
     return it.kind == ProactiveAlertKind::cross_assistant_conflict ||
            it.kind == ProactiveAlertKind::stalled_worker ||
-           it.kind == ProactiveAlertKind::interrupted_recovery ||
            it.kind == ProactiveAlertKind::batch_ready_for_approval;
   };
   const auto is_conflict = [](const ActiveThreadEntry& it) {

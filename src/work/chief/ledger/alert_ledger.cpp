@@ -80,6 +80,16 @@ bool dismiss_stalled_alert(Database& database, const std::string& key, const std
              time, key) > 0;
 }
 
+void dismiss_recovery_alerts(Database& database) {
+  database.run(
+      "UPDATE proactive_alerts SET status = 'dismissed', cooldown_until = ? WHERE status = "
+      "'active' AND kind = 'interrupted_recovery' AND NOT EXISTS (SELECT 1 FROM json_each(CASE "
+      "WHEN json_valid(draft_action_json) THEN draft_action_json ELSE '{}' END, '$.workerIds') "
+      "WHERE value IN (SELECT id FROM worker_runs WHERE status = 'interrupted' UNION ALL "
+      "SELECT delegation_id FROM delegations WHERE status = 'interrupted'))",
+      ledger_time());
+}
+
 void upsert_active_thread(Database& database, const ActiveThreadEntry& thread) {
   put_row(database, "active_threads", thread, {"id"});
 }

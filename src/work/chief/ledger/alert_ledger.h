@@ -28,6 +28,8 @@ std::optional<ProactiveAlert> raise_alert(Database& database, const ProactiveAle
                                           const AlertSubject& subject);
 // Somebody who was thought to be stuck has done something. `time` is a ledger_time().
 bool dismiss_stalled_alert(Database& database, const std::string& key, const std::string& time);
+// Takes back the alerts that offer interrupted work when none of it is interrupted any more.
+void dismiss_recovery_alerts(Database& database);
 
 void upsert_active_thread(Database& database, const ActiveThreadEntry& thread);
 // False when there is nothing to resolve.

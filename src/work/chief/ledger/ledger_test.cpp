@@ -197,11 +197,24 @@ TEST(Ledger, LeavesTheWorkOfLivingProcessesAlone) {
   const auto lost = test.store.change(ledger::reconcile_with_living, test.store.living_epochs());
   ASSERT_THAT(lost.interrupted, SizeIs(1));
   EXPECT_EQ(test.status("m"), MissionStatus::interrupted);
+  const ProactiveAlert offer{.id = "a",
+                             .kind = ProactiveAlertKind::interrupted_recovery,
+                             .dedup_key = "recovery:w",
+                             .draft_action = Json{{"workerIds", JsonArray{"w"}}},
+                             .created_at = "t",
+                             .cooldown_until = "t"};
+  test.store.change(ledger::raise_alert, offer, ledger::AlertSubject());
+  const auto alerts = [&] {
+    return test.store.read(ledger::list_alerts, ProactiveAlertStatus::active);
+  };
+  test.store.change(ledger::refresh_mission, "m");
+  EXPECT_THAT(alerts(), SizeIs(1));
 
-  // Whoever waited for the lost one waits for the next.
+  // Whoever waited for the lost one waits for the next, and nobody is offered the lost one.
   auto next = test.run("w2", "m");
   next.retry_round = 1;
   test.store.change(ledger::resume_attempt, "w", next);
+  EXPECT_THAT(alerts(), IsEmpty());
   EXPECT_THAT(test.worker("x").depends_on, ElementsAre("w2"));
   EXPECT_THAT(complaint_of([&] { test.store.change(ledger::resume_attempt, "w", next); }),
               HasSubstr("no longer has a resumable attempt"));

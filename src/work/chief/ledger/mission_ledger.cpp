@@ -5,6 +5,7 @@
 #include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/mission_state.h"
 #include "work/chief/records/chief_failure.h"
 #include "work/chief/records/ledger_time.h"
@@ -71,6 +72,7 @@ std::vector<MissionRecord> list_missions(Database& database, bool include_closed
 }
 
 void refresh_mission(Database& database, const std::string& id) {
+  dismiss_recovery_alerts(database);
   MissionFacts facts;
   Query runs(database,
              "SELECT id, status, depends_on_json, EXISTS (SELECT 1 FROM approval_queue AS a WHERE "

@@ -29,8 +29,9 @@ std::vector<MissionRecord> list_missions(Database& database, bool include_closed
 inline constexpr const char* kNeverBegan =
     "Worker did not start because a prerequisite did not succeed";
 
-// Brings a mission in line with the work on it. Whoever changes a run, a delegation or an approval
-// does this as well. A mission that was cancelled stays so, unless somebody resumes a run of it.
+// Brings a mission in line with the work on it, and what the user is offered to resume. Whoever
+// changes a run, a delegation or an approval does this as well. A mission that was cancelled stays
+// so, unless somebody resumes a run of it.
 void refresh_mission(Database& database, const std::string& id);
 
 // Adds a worker. One that looks at what others have done waits for all who still can finish it.

@@ -184,11 +184,14 @@ void ChiefRuns::note_in_item(WorkerSummaryView view, std::string_view state) {
   tell_item(items_, events_, view);
 }
 
-std::vector<WorkerSummaryView> ChiefRuns::list(bool finished) {
-  // Nobody works on those that were interrupted, and would hear of their items.
+void ChiefRuns::follow_items() {
   for (const MissionRecord& it : store_.look(ledger::list_missions, false)) {
     if (is_cancelled(items_, it.item_id)) follow_item(it.id);
   }
+}
+
+std::vector<WorkerSummaryView> ChiefRuns::list(bool finished) {
+  follow_items();
   std::vector<WorkerSummaryView> views;
   for (const WorkerRunRecord& run : store_.read(ledger::list_workers, finished)) {
     views.push_back(view_of(run));

@@ -42,6 +42,9 @@ class ChiefRuns : public OtherWorkers {
   void connect_workers(HasParts has_parts) { has_parts_ = std::move(has_parts); }
   bool has_other_parts(const std::string& mission) const { return has_parts_(mission); }
 
+  // Cancels the missions whose items the user has cancelled. Nobody works on those that were
+  // interrupted, and would hear of that: whoever shows them to the user asks for it first.
+  void follow_items();
   std::vector<WorkerSummaryView> list(bool finished) override;
   std::optional<WorkerReadView> read(const std::string& id) override;
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,

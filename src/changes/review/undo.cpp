@@ -92,7 +92,7 @@ namespace {
 
 constexpr const char* kRecord = "undo.json";
 constexpr const char* kAgain = "again";
-constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
+constexpr const char* kLeft = "-left";         // behind the name of what took a file's place
 constexpr const char* kIsDeleted = "deleted";  // in the directory of a chat, since when it is
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {
@@ -367,6 +367,7 @@ void Undos::forget(const std::string& session_id, const std::string& id) const {
 }
 
 void Undos::forget_chat(const std::string& session_id) const {
+  constexpr std::uintmax_t kLarge = 10 << 20;  // who deletes a chat may need the room
   const fs::path chat = directory_ / readable_key(session_id);
   if (!fs::exists(chat)) return;
   attempt("changes", "What was taken back in a deleted chat stays", [&] {
@@ -377,7 +378,7 @@ void Undos::forget_chat(const std::string& session_id) const {
       std::set<std::string> stays{kRecord};
       for (const KeptFile& it : record->files) stays.insert({it.kept, it.kept + kLeft});
       for (const fs::path& it : entries_in(undo)) {
-        if (!stays.contains(it.filename())) fs::remove_all(it);
+        if (!stays.contains(it.filename()) || fs::file_size(it) > kLarge) fs::remove_all(it);
       }
     }
   });

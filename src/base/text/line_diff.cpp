@@ -88,34 +88,40 @@ ChangedPart changed_part(std::string_view before, std::string_view after, std::s
           static_cast<std::size_t>(std::ranges::count(before.substr(0, begin), '\n'))};
 }
 
-}  // namespace
+// Two texts beside each other, as far as a diff may show them.
+struct Comparison {
+  Lines before, after;
+  std::size_t first = 0;    // how many lines stand before these
+  std::size_t same = 0;     // and how many of these before the steps
+  std::vector<Kind> steps;  // to get from one to the other
 
-std::optional<std::size_t> LineDiff::anchor() const {
-  if (hunks.empty()) return std::nullopt;
-  const auto& lines = hunks.front().lines;
-  const auto first =
-      std::ranges::find_if(lines, [](const DiffLine& line) { return line.kind != Kind::context; });
-  return first->new_number ? first->new_number : first->old_number;
-}
+  // The stretches of steps that are shown together.
+  struct Range {
+    std::size_t begin, end;
+  };
+  std::vector<Range> shown;
+};
 
-LineDiff line_diff(std::string_view before, std::string_view after, LineDiffOptions options) {
-  std::size_t first = 0;
+Comparison compare(std::string_view before, std::string_view after,
+                   const LineDiffOptions& options) {
+  Comparison all;
   if (!options.ignore_white_space) {
     const ChangedPart part = changed_part(before, after, options.context);
     before = part.before;
     after = part.after;
-    first = part.first;
+    all.first = part.first;
   }
-  const Lines old_lines = split_lines(before), new_lines = split_lines(after);
+  all.before = split_lines(before);
+  all.after = split_lines(after);
   std::deque<std::string> kept;
+  Lines words[2];
   // What counts of the lines when they are compared.
-  const auto compared = [&](const Lines& lines) {
+  const auto compared = [&](const Lines& lines, Lines& words) -> const Lines& {
     if (!options.ignore_white_space) return lines;
-    Lines words;
     for (const auto line : lines) words.push_back(kept.emplace_back(one_line(line)));
     return words;
   };
-  const Lines from = compared(old_lines), to = compared(new_lines);
+  const Lines &from = compared(all.before, words[0]), &to = compared(all.after, words[1]);
 
   const std::size_t start = std::ranges::mismatch(from, to).in1 - from.begin();
   const std::size_t most_same_end = std::min(from.size(), to.size()) - start;
@@ -127,47 +133,64 @@ LineDiff line_diff(std::string_view before, std::string_view after, LineDiffOpti
       align(std::span(from).subspan(start, from.size() - same_end - start),
             std::span(to).subspan(start, to.size() - same_end - start));
 
-  // All that may be shown, in order.
-  std::vector<Kind> steps(std::min(start, options.context), Kind::context);
-  std::size_t x = start - steps.size(), y = x;
+  std::vector<Kind>& steps = all.steps;
+  steps.assign(std::min(start, options.context), Kind::context);
+  all.same = start - steps.size();
   steps.insert(steps.end(), changed.begin(), changed.end());
   steps.insert(steps.end(), std::min(same_end, options.context), Kind::context);
   const std::size_t context = std::min(options.context, steps.size());
-
-  struct Range {
-    std::size_t begin, end;
-  };
-  std::vector<Range> shown;
   for (std::size_t at = 0; at < steps.size(); ++at) {
     if (steps[at] == Kind::context) continue;
     const std::size_t begin = at - std::min(at, context);
     const std::size_t end = std::min(at + context + 1, steps.size());
-    if (!shown.empty() && shown.back().end >= begin) {
-      shown.back().end = end;
+    if (!all.shown.empty() && all.shown.back().end >= begin) {
+      all.shown.back().end = end;
     } else {
-      shown.push_back({begin, end});
+      all.shown.push_back({begin, end});
     }
   }
+  return all;
+}
 
+}  // namespace
+
+std::optional<std::size_t> LineDiff::anchor() const {
+  if (hunks.empty()) return std::nullopt;
+  const auto& lines = hunks.front().lines;
+  const auto first =
+      std::ranges::find_if(lines, [](const DiffLine& line) { return line.kind != Kind::context; });
+  return first->new_number ? first->new_number : first->old_number;
+}
+
+LineDiff line_diff(std::string_view before, std::string_view after, LineDiffOptions options) {
+  const Comparison all = compare(before, after, options);
   LineDiff diff;
-  std::size_t at = 0;
-  for (const Range& range : shown) {
+  std::size_t at = 0, x = all.same, y = x;
+  for (const auto& range : all.shown) {
     DiffHunk& hunk = diff.hunks.emplace_back();
     for (; at < range.end; ++at) {
-      const Kind kind = steps[at];
+      const Kind kind = all.steps[at];
       DiffLine line{kind, {}, {}, {}};
-      if (kind != Kind::added) line.old_number = first + ++x;
-      if (kind != Kind::removed) line.new_number = first + ++y;
+      if (kind != Kind::added) line.old_number = all.first + ++x;
+      if (kind != Kind::removed) line.new_number = all.first + ++y;
       if (at < range.begin) continue;
-      line.text = line.old_number ? old_lines[x - 1] : new_lines[y - 1];
-      if (line.old_number && hunk.old_lines++ == 0) hunk.old_start = first + x;
-      if (line.new_number && hunk.new_lines++ == 0) hunk.new_start = first + y;
+      line.text = line.old_number ? all.before[x - 1] : all.after[y - 1];
+      if (line.old_number && hunk.old_lines++ == 0) hunk.old_start = all.first + x;
+      if (line.new_number && hunk.new_lines++ == 0) hunk.new_start = all.first + y;
       if (kind == Kind::removed) ++diff.deletions;
       if (kind == Kind::added) ++diff.additions;
       hunk.lines.push_back(line);
     }
   }
   return diff;
+}
+
+LineCounts count_changed_lines(std::string_view before, std::string_view after) {
+  const Comparison all = compare(before, after, {});
+  const auto count = [&](Kind kind) {
+    return static_cast<std::size_t>(std::ranges::count(all.steps, kind));
+  };
+  return {all.shown.size(), count(Kind::added), count(Kind::removed)};
 }
 
 }  // namespace brask

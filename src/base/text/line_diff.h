@@ -15,7 +15,7 @@ struct LineDiffOptions {
 };
 
 struct DiffLine {
-  enum class Kind { context, removed, added };
+  enum class Kind : char { context, removed, added };
 
   Kind kind;
   std::string_view text;
@@ -45,5 +45,14 @@ struct LineDiff {
 // The lines are parts of the two texts. As many lines as possible stay, unless thousands have
 // changed: then all between the first change and the last count as new.
 LineDiff line_diff(std::string_view before, std::string_view after, LineDiffOptions options = {});
+
+// What line_diff finds in these texts, only counted: of tables with millions of lines that takes a
+// fraction of its time and memory.
+struct LineCounts {
+  std::size_t hunks = 0;
+  std::size_t additions = 0;
+  std::size_t deletions = 0;
+};
+LineCounts count_changed_lines(std::string_view before, std::string_view after);
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <tuple>
 #include <vector>
 
 namespace brask {
@@ -54,7 +55,13 @@ TEST(LineDiff, ShowsEachChangeWithItsSurroundings) {
            {" a  b\nc", "a\u00A0b \nd", {.ignore_white_space = true}, "-1,2 +1,2:|  a  b|-c|+d"},
            {numbers(1, 8), far, {}, "-1,8 +1,8:|-1|+X| 2| 3| 4| 5| 6| 7|-8|+Y"},
            {numbers(1, 9), farther, {}, "-1,4 +1,4:|-1|+X| 2| 3| 4 -6,4 +6,4:| 6| 7| 8|-9|+Y"}}) {
-    EXPECT_EQ(shown(line_diff(it.before, it.after, it.options)), it.diff);
+    const LineDiff diff = line_diff(it.before, it.after, it.options);
+    EXPECT_EQ(shown(diff), it.diff);
+    if (it.options.ignore_white_space || it.options.context == 0) continue;
+    const LineCounts counts = count_changed_lines(it.before, it.after);
+    EXPECT_EQ(std::tuple(counts.hunks, counts.additions, counts.deletions),
+              std::tuple(diff.hunks.size(), diff.additions, diff.deletions))
+        << it.diff;
   }
 }
 

@@ -1,9 +1,12 @@
 #include "base/text/lines.h"
 
+#include <algorithm>
+
 namespace brask {
 
 std::vector<std::string_view> split_lines(std::string_view text) {
   std::vector<std::string_view> lines;
+  lines.reserve(std::ranges::count(text, '\n') + 1);
   while (!text.empty()) {
     const std::size_t end = text.find('\n');
     std::string_view line = text.substr(0, end);

@@ -114,6 +114,15 @@ std::string hindrance_in_git(const CheckpointSnapshot& then) {
   if (!then.git_head) return "";
   CheckpointSnapshot now{.workspace_path = then.workspace_path};
   note_git(now);
+  const auto has_files_of_then = [&] {
+    return git_directories(then.workspace_path) &&
+           (!then.head_tree ||
+            run_git(then.workspace_path, {"cat-file", "-e", *then.head_tree}).status.success());
+  };
+  if (then.git_head != now.git_head && !has_files_of_then()) {
+    return "The project's Git repository of then isn't there, and has to be back first. \"Reject\" "
+           "brings back what a command like \"rm -rf .git\" has removed";
+  }
   const std::string under_way = other_under_way(then, now);
   return under_way.empty() ? other_branch(then, now) : under_way;
 }

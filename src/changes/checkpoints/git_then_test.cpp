@@ -41,7 +41,8 @@ TEST(HindranceInGit, IsWhateverGitHasBegunOrEndedSince) {
            {":", "git switch -qc new; echo 4 > g"},
            {":", "git branch -m renamed; git commit -qam 4 --allow-empty"},
            {":", "git switch -q side", "on the branch 'main' then, and is on the branch 'side'"},
-           {":", "git switch -q side; git branch -D main", "first by \"git switch -c main "}}) {
+           {":", "git switch -q side; git branch -D main", "first by \"git switch -c main "},
+           {":", "rm -rf .git", "\"Reject\" brings back"}}) {
     in_shell(
         "rm -rf .git *; git init -qb main; git config user.name A; git config user.email a@b; "
         "export GIT_EDITOR=true; for i in 0 1; do echo $i > f; git add f; git commit -qm $i; done; "

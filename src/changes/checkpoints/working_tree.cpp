@@ -172,6 +172,7 @@ DearIgnored dear_among_ignored(const std::filesystem::path& directory,
   };
   std::vector<Kind> kinds;
   std::error_code error;
+  std::size_t seen_in_all = 0;  // hundreds of folders may have some files each
   const auto look_into = [&](const std::string& place) {
     Kind kind{.folder = place};
     std::size_t seen = 0;  // a folder may have nothing but folders
@@ -188,7 +189,7 @@ DearIgnored dear_among_ignored(const std::filesystem::path& directory,
       if (type == fs::file_type::regular) {
         kind.files.emplace_back(it->file_size(gone), it->path().lexically_relative(directory));
       }
-      if (kind.files.size() > most || ++seen > 4 * most) {
+      if (kind.files.size() > most || ++seen > 4 * most || ++seen_in_all > 20 * most) {
         kind.files.resize(most + 1);
         break;
       }

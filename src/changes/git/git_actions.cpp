@@ -281,6 +281,8 @@ bool is_new_branch(const PanelGit& git, const std::string& pushed) {
 void tell_of_secrets(const PanelGit& git, const std::string& pushed) {
   static Guarded<std::set<std::string>> told;
   if (pushed.empty()) return;  // it deletes a branch
+  // A yes to nowhere says nothing of the server that is added later.
+  if (git.text("Failed to list Git remotes", {"remote"}).empty()) return;
   const std::string secrets = said_of_pushed_secrets(pushed, git.directory());
   if (secrets.empty() || !told.lock()->insert(git.directory() + "\n" + secrets).second) return;
   throw Failure("Nothing is pushed yet: " + secrets +

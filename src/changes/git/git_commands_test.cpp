@@ -703,8 +703,11 @@ TEST_F(GitCommandsTest, LetSshAskOnlyWhereSomebodyAnswers) {
 // Who has put a project under git with all that is in it may not know of the keys.
 TEST_F(GitCommandsTest, PushKeysOnlyOnceTheUserHasHeardOfThem) {
   const std::string remote = new_remote();
+  repository_.git({"remote", "remove", "origin"});
   for (const char* file : {".env", "page.html"}) repository_.write(file, "x\n");
   repository_.commit();
+  EXPECT_THAT(failure("git_push"), HasSubstr("No configured push destination"));
+  repository_.git({"remote", "add", "origin", remote});
   const Json to_origin = {{"remote", "origin"}, {"branch", "main"}};
   EXPECT_THAT(failure("git_push", to_origin), HasSubstr("it publishes .env, which may hold keys"));
   // Who takes that for done with one more commit hears that it isn't.

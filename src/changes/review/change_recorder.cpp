@@ -45,10 +45,11 @@ const OperationRecord* find_told(const OpenReview& review, const OperationRecord
 
 void count_lines(OperationRecord& operation, const FileState& before, const FileState& after) {
   std::string decoded_before, decoded_after;
-  const LineDiff diff = line_diff(text_of(before, decoded_before), text_of(after, decoded_after));
-  operation.lines_added = diff.additions;
-  operation.lines_removed = diff.deletions;
-  operation.lines_modified = diff.hunks.size();
+  const LineCounts changed =
+      count_changed_lines(text_of(before, decoded_before), text_of(after, decoded_after));
+  operation.lines_added = changed.additions;
+  operation.lines_removed = changed.deletions;
+  operation.lines_modified = changed.hunks;
 }
 
 Json summary_of(const OperationRecord& operation) {

@@ -178,7 +178,7 @@ Losses unkept_by(const ExecShellIntent& command, const WorkingDirectory& root, b
   if (!unkept.empty() || !may_change_any(line)) return unkept;
   if (!may_lose_any(command, root, left_out)) {
     for (const fs::path& it : now ? now->missed : LeftOut()) unkept[it].is_unsure = true;
-  } else if (runs_on || line.runs_on || !RememberedFolder(root.text).is_whole()) {
+  } else if (runs_on || line.runs_on || !RememberedFolder::has_room_for(root.text)) {
     unkept[""];
   }
   return unkept;

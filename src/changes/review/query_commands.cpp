@@ -142,10 +142,10 @@ Json file_statistics(const Call& call, ReviewStore& reviews) {
   const std::string session = session_of(call), path = file_of(call);
   const FileTexts texts = find_to_show(
       reviews, call, [&](const OpenReview& review) { return file_texts(review, session, path); });
-  const LineDiff diff = line_diff(texts.before, texts.after);
+  const LineCounts changed = count_changed_lines(texts.before, texts.after);
   return {{"filePath", path},
-          {"linesAdded", diff.additions},
-          {"linesRemoved", diff.deletions},
+          {"linesAdded", changed.additions},
+          {"linesRemoved", changed.deletions},
           {"approximate", false},
           {"changeKind", texts.kind}};
 }

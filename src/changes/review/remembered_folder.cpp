@@ -16,10 +16,20 @@ namespace brask {
 namespace fs = std::filesystem;
 
 RememberedFolder::RememberedFolder(const fs::path& folder, std::uint64_t since) {
+  read(folder, since, false);
+}
+
+bool RememberedFolder::has_room_for(const fs::path& folder) {
+  RememberedFolder all;
+  all.read(folder, 0, true);
+  return all.is_whole_;
+}
+
+void RememberedFolder::read(const fs::path& folder, std::uint64_t since, bool wants_all) {
   const Deadline last = after(std::chrono::milliseconds(500));
   const CaptureLimits limits;
   std::uintmax_t size = 0;
-  const auto read = [&](const fs::directory_entry& entry) -> std::optional<File> {
+  const auto read_one = [&](const fs::directory_entry& entry) -> std::optional<File> {
     std::error_code error;
     const bool is_link = entry.is_symlink(error);
     const bool is_file = is_link || entry.is_regular_file(error);
@@ -43,11 +53,12 @@ RememberedFolder::RememberedFolder(const fs::path& folder, std::uint64_t since) 
           (since == 0 || !is_there(it->path() / ".git"))) {
         folders.push_back(it->path());
       }
-      entries_.emplace(it->path(), is_folder ? std::nullopt : read(*it));
+      entries_.emplace(it->path(), is_folder ? std::nullopt : read_one(*it));
     }
     const bool is_listed = !error && it == end(it);
     if (is_listed) listed_.insert(folders.front());
     is_whole_ &= is_listed;
+    if (wants_all && !is_whole_) return;
   }
 }
 

@@ -20,8 +20,9 @@ class RememberedFolder {
   // So are files that were written before `since`: somebody else has them.
   explicit RememberedFolder(const std::filesystem::path& folder, std::uint64_t since = 0);
 
-  // Whether no file was left out that anybody would miss.
-  bool is_whole() const { return is_whole_; }
+  // Whether there is room and time for all that anybody would miss there. Looks no further than to
+  // the first file for which there isn't.
+  static bool has_room_for(const std::filesystem::path& folder);
 
   // What a file held, also that there was none. Nothing when it was left out.
   std::optional<FileState> find(const std::filesystem::path& file) const;
@@ -33,6 +34,9 @@ class RememberedFolder {
   std::map<std::filesystem::path, File> changed_since(std::uint64_t moment) const;
 
  private:
+  RememberedFolder() = default;
+  void read(const std::filesystem::path& folder, std::uint64_t since, bool wants_all);
+
   // Folders, and files that were left out, have no state.
   std::map<std::filesystem::path, std::optional<File>> entries_;
   std::set<std::filesystem::path> listed_;  // the folders whose entries are all known

@@ -235,7 +235,7 @@ void ReviewStore::forget(const std::string& session_id) {
       review.save_and_clean();
     });
   }
-  undos_.forget(session_id);
+  undos_.forget_chat(session_id);
 }
 
 void ReviewStore::forget_unreachable() {

@@ -422,8 +422,10 @@ TEST_F(ReviewTest, KeepsNoTextLongerThanTheChatsThatHaveEditedTheFile) {
   const auto texts = [&] {
     int count = 0;
     for (const auto& it : fs::recursive_directory_iterator(files.path())) {
-      const bool is_in_workspace = it.path().native().starts_with(root);
-      if (it.is_regular_file() && !is_in_workspace) {
+      // What was taken back may come back for a while.
+      const bool counts = !it.path().native().starts_with(root) &&
+                          !it.path().native().starts_with((files / "undo").native());
+      if (it.is_regular_file() && counts) {
         count += read_file(it.path())->find("a name") != std::string::npos;
       }
     }

@@ -9,6 +9,7 @@
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
 #include "base/files/copy_file.h"
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/private_directory.h"
@@ -91,7 +92,8 @@ namespace {
 
 constexpr const char* kRecord = "undo.json";
 constexpr const char* kAgain = "again";
-constexpr const char* kLeft = "-left";  // behind the name of what took a file's place
+constexpr const char* kLeft = "-left";         // behind the name of what took a file's place
+constexpr const char* kIsDeleted = "deleted";  // in the directory of a chat, since when it is
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {
   FileState state;
@@ -359,14 +361,36 @@ void Undos::follow(const ProjectMove& move) const {
   }
 }
 
-void Undos::forget(const std::string& session_id) const {
-  std::error_code ignored;
-  fs::remove_all(directory_ / readable_key(session_id), ignored);
-}
-
 void Undos::forget(const std::string& session_id, const std::string& id) const {
   std::error_code ignored;
   if (is_portable_name(id)) fs::remove_all(directory_of(session_id, id), ignored);
+}
+
+void Undos::forget_chat(const std::string& session_id) const {
+  constexpr std::uintmax_t kLarge = 10 << 20;  // who deletes a chat may need the room
+  const fs::path chat = directory_ / readable_key(session_id);
+  if (!fs::exists(chat)) return;
+  attempt("changes", "What was taken back in a deleted chat stays", [&] {
+    replace_file(chat / kIsDeleted, "", {.mode = kOwnerOnly});
+    for (const fs::path& undo : entries_in(chat)) {
+      const auto record = read_json_file<UndoRecord>(undo / kRecord);
+      if (!record) continue;
+      std::set<std::string> stays{kRecord};
+      for (const KeptFile& it : record->files) stays.insert({it.kept, it.kept + kLeft});
+      for (const fs::path& it : entries_in(undo)) {
+        if (!stays.contains(it.filename()) || fs::file_size(it) > kLarge) fs::remove_all(it);
+      }
+    }
+  });
+}
+
+void Undos::forget_old_chats() const {
+  const auto old = fs::file_time_type::clock::now() - std::chrono::days(30);
+  for (const fs::path& chat : entries_in(directory_)) {
+    std::error_code error;
+    const auto deleted = fs::last_write_time(chat / kIsDeleted, error);
+    if (!error && deleted < old) fs::remove_all(chat, error);
+  }
 }
 
 }  // namespace brask

@@ -88,8 +88,12 @@ class Undos {
 
   // Also what others have on record with them.
   void follow(const ProjectMove& move) const;
-  void forget(const std::string& session_id) const;
   void forget(const std::string& session_id, const std::string& id) const;
+  // For when a chat was deleted. One of its undos may have the only copy of what the user has saved
+  // while a command ran, so files of up to 10 MB still come back by them for 30 days, and nothing
+  // else does.
+  void forget_chat(const std::string& session_id) const;
+  void forget_old_chats() const;
 
   // Who undoes one of them and goes back again means `again`, which has what had to wait then.
   void note_again(const std::string& session_id, const std::string& id,

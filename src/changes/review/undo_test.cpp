@@ -177,6 +177,36 @@ TEST(Undos, BringBackAllButTheLinesThatAreHisByNow) {
   }
 }
 
+// Nobody else may have what he has saved while a command ran.
+TEST(Undos, OutliveTheirChat) {
+  const TemporaryDirectory work, files;
+  const Undos undos(StorageRoots::from_user_root(files.path()));
+  const UndoScope scope{"chat", work.path()};
+  std::ofstream(work / "f") << "his\n";
+  std::ofstream(work / "large") << std::string(11 << 20, 'x');
+  const auto undo = undos.begin(scope);
+  for (const char* name : {"f", "large"}) {
+    undo->keep(work / name, look(work / name), {.exists = true, .content = "old\n"});
+  }
+  undo->save();
+  std::ofstream(work / "f") << "old\n";
+  const fs::path kept = undos.directory_of("chat", scope.id);
+  std::ofstream(kept / "edits.json") << "what was up for review";
+
+  undos.forget_chat("chat");
+  undos.forget_old_chats();
+  EXPECT_FALSE(fs::exists(kept / "edits.json"));
+  fs::remove(work / "large");
+  const auto back = undos.bring_back("chat", scope.id);
+  EXPECT_EQ(read_file(work / "f"), "his\n");
+  EXPECT_THAT(back.reasons, testing::ElementsAre(testing::Pair("large", testing::_)));
+
+  const auto deleted = kept.parent_path() / "deleted";
+  fs::last_write_time(deleted, fs::last_write_time(deleted) - std::chrono::days(31));
+  undos.forget_old_chats();
+  EXPECT_FALSE(undos.has("chat", scope.id));
+}
+
 // All that a server goes on to write would be lost.
 TEST(Undos, LeaveWhatAnotherProgramHasOpen) {
   const TemporaryDirectory work, files;

@@ -124,6 +124,9 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   write("node_modules/c", "C");
   write("large", std::string(11 << 20, 'x'));
   const RememberedFolder then(root);
+  EXPECT_FALSE(RememberedFolder::has_room_for(root));
+  fs::remove(root / "large");
+  EXPECT_TRUE(RememberedFolder::has_room_for(root));
   fs::remove_all(root);
   const auto held = [&](const char* file) -> std::string {
     const auto state = then.find((root / file).lexically_normal());
@@ -136,7 +139,6 @@ TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
   }
   EXPECT_THAT(then.changed_since(0), testing::UnorderedElementsAre(testing::Key(root / "a"),
                                                                    testing::Key(root / "deep/b")));
-  EXPECT_FALSE(then.is_whole());
 }
 
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.

@@ -178,7 +178,8 @@ TEST_F(AgentLauncherTest, FindsWhatAgentsNeed) {
   const std::string other = files / "other";
   write_program(files / "other/codex", "echo another one");
   ::setenv("HOME", machine.files.path().c_str(), 1);
-  ::setenv("PATH", (other + ":" + path).c_str(), 1);  // as direnv does, or a manager of versions
+  // As direnv does, or a manager of versions; the machine has more in front for compilers.
+  ::setenv("PATH", ("/usr/lib/ccache:" + other + ":" + path).c_str(), 1);
   EXPECT_EQ(of(probe_agents(clients.configured()), "codex").tool.path, other + "/codex");
   ::setenv("PATH", (path + ":" + other).c_str(), 1);
   const auto here = probe_agents(clients.configured());

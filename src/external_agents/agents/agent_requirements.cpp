@@ -7,7 +7,6 @@
 #include <set>
 
 #include "base/async/parallel.h"
-#include "base/files/is_within.h"
 #include "base/json/json_or_null.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -240,13 +239,14 @@ void run_npm(const std::vector<std::string>& arguments, const Machine& machine, 
 }
 
 bool is_of_machine(const std::filesystem::path& directory) {
-  return std::ranges::any_of(std::array{"/usr", "/bin", "/sbin"},
-                             [&](const char* top) { return is_within(directory, top); });
+  constexpr std::array kAll{"/usr/local/sbin", "/usr/local/bin", "/usr/sbin",
+                            "/usr/bin",        "/sbin",          "/bin"};
+  return std::ranges::find(kAll, directory) != kAll.end();
 }
 
 // With the directories that installers of agents use, and not every login shell knows. What the
 // user has installed for himself comes before what the machine has, as it does in his terminals,
-// and behind the version that he has chosen by putting its directory in front.
+// and behind all that he has put in front of that, such as a version of node's.
 std::string search_path_of_agents() {
   Directories all = split_search_path(own_search_path());
   if (const char* home = std::getenv("HOME"); home && *home) {

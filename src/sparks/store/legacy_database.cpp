@@ -14,27 +14,32 @@
 #include "sparks/store/sql_filter.h"
 #include "sparks/store/sql_values.h"
 
+namespace brask {
+
+template <class Record>
+static Record read_legacy_object(JsonInput& in) {
+  const auto found = in.next();
+  if (found.kind != Json::Kind::object) fail_type(in, found, "a legacy JSON object");
+  Record record;
+  record::read_members(in, record);
+  return record;
+}
+
 template <>
-struct brask::JsonForm<brask::LegacyTableMap> {
+struct JsonForm<LegacyTableMap> {
   static LegacyTableMap read(JsonInput& in) {
     if (in.next().kind != Json::Kind::object)
       in.fail("expected a map of unique legacy Spark tables");
     LegacyTableMap tables;
     while (const auto name = in.next_member()) {
       const std::string key(*name);
-      if (!tables.emplace(key, JsonForm<LegacyTable>::read(in)).second) {
+      if (!tables.emplace(key, read_legacy_object<LegacyTable>(in)).second) {
         in.fail("duplicate legacy table name");
       }
     }
     return tables;
   }
-  static void write(JsonOutput& out, const LegacyTableMap& tables) {
-    JsonForm<std::map<std::string, LegacyTable>>::write(out, tables);
-  }
 };
-template struct brask::RecordCode<brask::LegacyTables>;
-
-namespace brask {
 
 namespace {
 
@@ -104,14 +109,12 @@ std::optional<LegacyDatabase> load_legacy_database(const std::filesystem::path& 
   LegacyDatabase legacy = {.digest = to_hex(sha256(*text))};
   const std::string path = to_utf8((directory / kFile).string());
   try {
-    legacy.all = parse_record<LegacyTables>(*text);
+    TextInput in(*text);
+    legacy.all = read_legacy_object<LegacyTables>(in);
+    in.end();
     for (const auto& [name, table] : legacy.all.tables) check(name, table);
   } catch (const JsonError& error) {
-    constexpr std::string_view kName = "struct LegacyObject";  // which nobody else knows
-    std::string why = error.what();
-    const std::size_t at = why.find(kName);
-    if (at != why.npos) why.replace(at, kName.size(), "a legacy JSON object");
-    fail(path + ": " + why);
+    fail(path + ": " + error.what());
   }
   create_file(directory / kBackup, *text);
   if (read_spark_file(directory, kBackup) != text) {

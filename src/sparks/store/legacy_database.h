@@ -15,8 +15,6 @@ namespace brask {
 
 struct LegacyTable {
   static constexpr bool closed = true;
-  static constexpr bool object_only = true;
-  static constexpr std::string_view record_name = "LegacyObject";
   std::vector<std::string> columns;
   std::vector<std::vector<Json>> rows;
 
@@ -31,8 +29,6 @@ struct LegacyTableMap : std::map<std::string, LegacyTable> {};
 
 struct LegacyTables {
   static constexpr bool closed = true;
-  static constexpr bool object_only = true;
-  static constexpr std::string_view record_name = "LegacyObject";
   LegacyTableMap tables;
 
   static void fields(auto& f, auto& it) { f("tables", it.tables, required); }

@@ -266,16 +266,6 @@ Intents meant_by_aliases(const Intents& intents, const WorkingDirectory& root,
 
 }  // namespace
 
-std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
-                                          const Intents& intents, RealPaths& paths) {
-  std::optional<PermissionEffect> effect;
-  for (const auto& rules : lists) {
-    const auto said = effect_of(rules, tool, intents, paths);
-    effect = &rules == &lists.front() ? said : stricter(effect, said);
-  }
-  return effect;
-}
-
 PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
   for (auto& rules : lists) {
     std::erase_if(rules, [](const PermissionRule& rule) {
@@ -320,13 +310,18 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     // It runs as it is written, and not in the way that keeps git from doing more than looking.
     only_looks = meant.empty();
   }
-  if (rule == deny) {
-    std::string why = "denied by permission rule for `" + std::string(tool) + "`";
+  const bool may_look = standing.mode == Mode::read_only ||
+                        (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
+  const auto because_of = [&](std::string why) {
     for (const PermissionIntent& intent : intents) {
-      const std::string command = refused_command(standing.rules, tool, intent, paths);
-      if (!command.empty()) return {deny, why + ", because of `" + command + "`"};
+      const std::string command =
+          command_with(rule, standing.rules, tool, intent, may_look && !rule, paths);
+      if (!command.empty()) return why + ", because of `" + command + "`";
     }
-    return {deny, std::move(why)};
+    return why;
+  };
+  if (rule == deny) {
+    return {deny, because_of("denied by permission rule for `" + std::string(tool) + "`")};
   }
 
   const bool is_private =
@@ -336,8 +331,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 
   bool shows_keys = false;
   // What a rule asks about, or might, since nobody can tell.
-  std::string unsure;
-  std::optional<std::string_view> danger;
+  std::string unsure, danger;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
@@ -360,7 +354,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     if (const auto* shell = intent.as<ExecShellIntent>()) {
       const std::string forbidden = see(*shell);
       if (!forbidden.empty()) return {deny, forbidden};
-      if (!danger) danger = classify_dangerous_command(shell->command);
+      if (danger.empty()) danger = classify_dangerous_command(shell->command).value_or("");
       const auto may_forbid = [&](const auto& it) { return may_be_forbidden(it, tool, *shell); };
       if (std::ranges::any_of(standing.rules, may_forbid))
         unsure = "it may run what a rule forbids";
@@ -381,19 +375,20 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   }
   const bool is_free = !asks && unsure.empty();
   if (is_free && standing.mode == Mode::full_access) return {allow};
-  const bool is_ruled = rule == allow && !standing.is_other_program && unsure.empty() && !danger &&
+  const bool is_ruled = rule == allow && unsure.empty() && danger.empty() &&
                         are_meant_so(standing.rules, tool, intents, shows_keys, paths, around);
-  const bool may_look = standing.mode == Mode::read_only ||
-                        (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
   if (is_free && may_look && only_looks) {
     return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
   }
   if (is_ruled) return {allow};
-  if (rule != ask && !unsure.empty()) return {ask, unsure};
-  return {ask, std::string(rule == ask                ? "a rule asks about it"
-                           : is_private || shows_keys ? "it shows keys, or what is hidden at home"
-                           : danger                   ? *danger
-                                    : "no rule allows it, and it may do more than look")};
+  const std::string why = rule == ask                ? because_of("a rule asks about it")
+                          : !unsure.empty()          ? unsure
+                          : is_private || shows_keys ? "it shows keys, or what is hidden at home"
+                          : !danger.empty()          ? danger
+                          : rule == allow ? "no rule allows what other projects have of their own"
+                          : may_look ? because_of("it may do more than look, and no rule allows it")
+                                     : because_of("no rule allows it");
+  return {.effect = ask, .why = why, .danger = danger};
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {

@@ -12,11 +12,6 @@
 
 namespace brask {
 
-// Both as for one list.
-std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
-                                          const std::vector<PermissionIntent>& intents,
-                                          RealPaths& paths);
-
 // The rules as they bind commands that write: who wants to be asked about all changes doesn't mean
 // each build.
 PermissionRuleLists about_certain_files(PermissionRuleLists lists);
@@ -30,8 +25,8 @@ PermissionPort::FileTest kept_by_any(std::vector<PermissionPort::FileTest> tests
 struct Standing {
   DaemonPermissionMode mode = DaemonPermissionMode::ask;
   const PermissionRuleLists& rules;
-  // Its commands run with all keys of the user, and git runs there as he has it. It tells what it
-  // is about to do as it likes, so no rule allows it anything. What it fetches is free.
+  // Its commands run with all keys of the user, and git runs there as he has it. What it fetches is
+  // free.
   bool is_other_program = false;
   bool needs_user = false;      // that everything is allowed isn't enough
   bool looked_in_vain = false;  // see PermissionRequest
@@ -42,9 +37,10 @@ struct Standing {
 
 struct Verdict {
   PermissionEffect effect = PermissionEffect::ask;  // which the user may have answered before
-  // For the agent when it is denied, and for the log when it is asked about.
+  // For the agent when it is denied, and for the user when he is asked.
   std::string why = {};
-  bool unasked = false;  // as ApprovalDecision has it
+  std::string danger = {};  // of which he is warned, and which no earlier answer covers
+  bool unasked = false;     // as ApprovalDecision has it
 };
 
 // Of a call that does all that. What it `reads` besides needs no permission, but the rules may be

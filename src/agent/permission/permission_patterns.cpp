@@ -9,6 +9,7 @@
 #include "agent/permission/command_patterns.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/shell_line.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/file_search.h"
 #include "agent/workspace/written_path.h"
@@ -533,15 +534,15 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
           matches_wildcard(percent_decoded(pattern), as_reached(resource), true));
 }
 
-std::string refused_command(const PermissionRuleLists& lists, std::string_view tool,
-                            const PermissionIntent& line, RealPaths& paths) {
+std::string command_with(std::optional<PermissionEffect> effect, const PermissionRuleLists& lists,
+                         std::string_view tool, const PermissionIntent& line, bool may_look,
+                         RealPaths& paths) {
   const auto parts = parts_of(line);
-  const auto refused = std::ranges::find_if(parts, [&](const Part& part) {
-    return !part.serves_others && std::ranges::any_of(lists, [&](const auto& rules) {
-      return effect_of(rules, tool, {part.intent}, paths) == PermissionEffect::deny;
-    });
+  const auto found = std::ranges::find_if(parts, [&](const Part& part) {
+    return !part.serves_others && !(may_look && only_reads(resource_of(part.intent))) &&
+           effect_of(lists, tool, {part.intent}, paths) == effect;
   });
-  return parts.size() < 2 || refused == parts.end() ? "" : resource_of(refused->intent);
+  return parts.size() < 2 || found == parts.end() ? "" : resource_of(found->intent);
 }
 
 PermissionIntent meant_by_always(const PermissionIntent& intent,
@@ -644,6 +645,17 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
     }
   }
   return there.empty() ? effect : stricter(effect, effect_here(rules, tool, there, *original));
+}
+
+std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
+                                          const std::vector<PermissionIntent>& intents,
+                                          RealPaths& paths) {
+  std::optional<PermissionEffect> effect;
+  for (const auto& rules : lists) {
+    const auto said = effect_of(rules, tool, intents, paths);
+    effect = &rules == &lists.front() ? said : stricter(effect, said);
+  }
+  return effect;
 }
 
 bool may_be_forbidden(const std::vector<PermissionRule>& rules, std::string_view tool,

@@ -8,7 +8,9 @@
 #include <string>
 
 #include "agent/permission/git_call.h"
+#include "agent/permission/program_table.h"
 #include "agent/permission/programs.h"
+#include "base/text/contains_any.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -43,6 +45,29 @@ std::string with_options_first(const ShellCommand& command, std::string_view bet
 
 }  // namespace
 
+bool has_all_said(const ShellLine& line) {
+  const bool may_hold_options = std::ranges::any_of(line.variables, [](const ShellVariable& it) {
+    return it.value.is_unknown || it.value.text.starts_with('-') ||
+           contains_any(it.value.text, {" -"});
+  });
+  // Who reads by itself, but not with each option.
+  const auto may_do_more = [](const ShellCommand& command) {
+    const ProgramRow* row = find_row(program_name(command));
+    return !does_more(command) && (!row || can_do_more(*row));
+  };
+  const auto gets_options = [&](const ShellCommand& command) {
+    return command.gets_more || std::ranges::any_of(command.words, [&](const ShellWord& word) {
+             return word.is_unknown && (may_hold_options || !word.lines.empty());
+           });
+  };
+  return line.lists_all &&
+         std::ranges::all_of(line.variables, is_harmless_variable, &ShellVariable::name) &&
+         std::ranges::none_of(line.commands, [&](const ShellCommand& command) {
+           return !command.inputs.empty() || !command.outputs.empty() ||
+                  (gets_options(command) && may_do_more(command));
+         });
+}
+
 bool allows_command(std::string_view pattern, std::string_view text) {
   text = trim(text);
   if (text == pattern) return true;
@@ -50,9 +75,9 @@ bool allows_command(std::string_view pattern, std::string_view text) {
   const ShellLine line = read_line(text);
   // Who allows "sort *" thinks of sorting. He names "sort -o *" if it may write.
   const bool means_more = std::ranges::any_of(read_line(pattern).commands, does_more);
-  return line.is_clear && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
+  return has_all_said(line) && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
            const std::string words = text_of(command);
-           return command.inputs.empty() && (means_more || !does_more(command)) &&
+           return (means_more || !does_more(command)) &&
                   // "git log *" also means "git log".
                   (matches_wildcard(pattern, words) || matches_wildcard(pattern, words + " "));
          });

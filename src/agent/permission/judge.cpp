@@ -102,14 +102,16 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
     runs_any = is_strange(place);
     if (runs_any || touched_by(command) || !may_change_any({.commands = {command}}))
       return runs_any;
+    runs_any = command.gets_more;  // which may be any
     std::vector<path> named;
     for (const ShellWord& word : std::span(command.words).subspan(1)) {
+      runs_any |= !walk.values_of(word, place);
       for (const ShellWord& value : values_in(word)) {
         std::ranges::move(walk.all_files_of(value, place).files, std::back_inserter(named));
       }
     }
     std::erase_if(named, [&](const path& file) { return !is_strange(file); });
-    runs_any = std::ranges::any_of(around.look_at(named, place), may_have_scripts);
+    runs_any = runs_any || std::ranges::any_of(around.look_at(named, place), may_have_scripts);
     return runs_any;
   });
   return runs_any;

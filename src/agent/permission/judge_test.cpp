@@ -222,6 +222,68 @@ TEST_F(JudgeTest, AsksAboutNothingThatOnlyServesAnAllowedCommand) {
   EXPECT_EQ(judged_by("npm test | tail", {{"ExecCommand", "tail", PermissionEffect::deny}}), 'n');
 }
 
+// However a line joins and starts what is allowed. What else it runs, or hands over, isn't.
+TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
+  rules = {{}};
+  for (const char* resource :
+       {"make *", "npm test", "cat *", "git ls-files *", "grep *", "sort *", "git log *"}) {
+    rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
+  }
+  const auto run_if_allowed = [&](const std::string& line) {
+    return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand", {ExecShellIntent{line, ""}});
+  };
+  for (const char* line :
+       {"time make test", "timeout 60 npm test", "CI=1 npm test", "env CI=1 NODE_ENV=test npm test",
+        "make test > /dev/null", "make test &> /dev/null && echo ok", "make test; date",
+        "[ -f notes.txt ] && make test", "if [ -d src ]; then make test; else make all; fi",
+        "for f in notes.txt src/a.cpp; do echo \"== $f\"; cat $f; done",
+        "git ls-files '*.txt' | xargs cat",
+        "git ls-files | while read -r f; do grep -c x \"$f\"; done",
+        "(cd src && make all) # all of it", "make -j$(nproc) all",
+        "for b in main next; do git log -1 $b; done", "echo \"$(git log -1)\"",
+        "cat $(git ls-files src) | sort"}) {
+    EXPECT_EQ(run_if_allowed(line), 'y') << line;
+  }
+  for (const char* line : {"LD_PRELOAD=./x make test",
+                           "env PATH=.:$PATH npm test",
+                           "time GIT_PAGER=./x git log",
+                           "for PATH in . src; do make; done",
+                           "BASH_ENV=./x; export BASH_ENV; make",
+                           "make test > notes.txt",
+                           "make test > /dev/null; touch x",
+                           "make $(touch x)",
+                           "CI=$(touch x) make test",
+                           "time -o notes.txt make test",
+                           "sudo make test",
+                           "make test &",
+                           "make() { touch x; }; make test",
+                           "cat() { sort \"$@\"; }; cat -o notes.txt",
+                           "f='a[$(touch x)]'; echo $((f))",
+                           "f='$(touch x)'; echo ${f@P} && make",
+                           "read 'a[$(touch x)]'; make",
+                           "[ 'a[$(touch x)]' -eq 1 ]; make",
+                           "for f in '-o notes.txt'; do sort $f; done",
+                           "git ls-files | xargs sort",
+                           "for f in $(git ls-files); do git log $f; done",
+                           "git ls-files | xargs make -f",
+                           "for d in ~; do make -C $d; done",
+                           "for f in ~/.ssh/id_rsa; do cat $f; done",
+                           "echo ~/.ssh/id_rsa | xargs cat",
+                           "make; echo $MY_API_KEY",
+                           "time",
+                           "time ls"}) {
+    EXPECT_EQ(run_if_allowed(line), '?') << line;
+  }
+  // And nothing that is denied gets through.
+  rules[0].push_back({"ExecCommand", "make install", PermissionEffect::deny});
+  rules[0].push_back({"ExecCommand", "*SECRET*", PermissionEffect::deny});
+  for (const char* line :
+       {"time make install", "CI=1 make install > /dev/null", "for f in a; do make install; done",
+        "echo \"$(make install)\"", "CI=SECRET make test", "(make test) # SECRET"}) {
+    EXPECT_EQ(run_if_allowed(line), 'n') << line;
+  }
+}
+
 // A stranger's project has scripts of its own.
 TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   rules = {{{"ExecCommand", "npm test", PermissionEffect::allow},

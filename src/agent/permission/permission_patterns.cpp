@@ -231,7 +231,7 @@ std::optional<bool> means_host(std::string_view pattern, const std::string& addr
          (forbids && matches_wildcard("*." + host, parts->host, true));
 }
 
-// What is judged by itself: a command of a line that each shell takes for the same, or the whole.
+// What is judged by itself: a command of a line, or the whole.
 struct Part {
   PermissionIntent intent;
   bool serves_others = false;  // and is covered by what allows them
@@ -239,16 +239,16 @@ struct Part {
 
 std::vector<Part> parts_of(const PermissionIntent& intent) {
   const auto* shell = intent.as<ExecShellIntent>();
-  const ShellLine line = shell ? read_line(shell->command) : ShellLine{.is_clear = false};
-  const bool has_inputs = std::ranges::any_of(
-      line.commands, [](const ShellCommand& command) { return !command.inputs.empty(); });
-  if (!line.is_clear || has_inputs) return {{intent}};
+  const ShellLine line = shell ? read_line(shell->command) : ShellLine{.lists_all = false};
+  if (!has_all_said(line) || (shell->powershell && !line.is_clear)) return {{intent}};
   const bool has_deed = !std::ranges::all_of(line.commands, only_serves_others);
   std::vector<Part> parts;
+  if (!line.is_clear) parts.push_back({intent, true});  // a rule may forbid it
   for (const ShellCommand& command : line.commands) {
     ExecShellIntent part = *shell;
     part.command.clear();
-    for (const ShellWord& word : command.words) {
+    for (ShellWord word : command.words) {
+      word.lines.clear();  // these are commands of their own
       part.command += (part.command.empty() ? "" : " ") + as_word(word);
     }
     parts.push_back({std::move(part), has_deed && only_serves_others(command)});

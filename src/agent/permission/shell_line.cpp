@@ -75,7 +75,8 @@ class LineReader {
     bool is_quoted, is_indented;
   };
 
-  void is_odd() { line_.is_clear = false; }
+  void is_joined() { line_.is_clear = false; }
+  void is_odd() { line_.is_clear = line_.lists_all = false; }
   void is_lost() {
     is_odd();
     line_.is_lost = true;
@@ -134,7 +135,7 @@ class LineReader {
     if (std::exchange(next_, Next::word) != Next::word) is_odd();
     ShellCommand found = std::exchange(found_, {});
     found.runs_for_all = is_sure_ && stays;
-    if (found.words.empty()) is_odd();
+    if (found.words.empty()) is_joined();
     is_sure_ = true;
     add_command(std::move(found));
     pipeline_ = rest_;
@@ -181,7 +182,8 @@ class LineReader {
 
   // Variables that get their values as the words of a command.
   void note_variables(const ShellCommand& command) {
-    constexpr std::string_view kSet[] = {"export", "local", "declare", "typeset", "readonly"};
+    constexpr std::string_view kSet[] = {"export",   "local", "declare", "typeset",
+                                         "readonly", "env",   "time",    "sudo"};
     constexpr std::string_view kRead[] = {"read", "mapfile", "readarray"};
     const auto& words = command.words;
     if (words.empty()) return;
@@ -221,7 +223,7 @@ class LineReader {
     for (; !words.empty() && is_assignment(words[0].text); words.erase(words.begin())) {
       note_value(words[0]);
     }
-    if (words.size() < given) is_odd();
+    if (words.size() < given) is_joined();
     if (found.source.empty() && found.inputs.size() == 1) {
       found.source = as_source("cat " + shell_quote(found.inputs[0].text));
     }
@@ -235,7 +237,7 @@ class LineReader {
     line_.commands.push_back(std::move(found));
     for (const std::string& script : started.scripts) add_inner(script, gets_more, source);
     for (ShellCommand inner : started.commands) {
-      is_odd();
+      is_joined();
       inner.runs_for_all = false;
       if (inner.source.empty()) inner.source = source;
       if (depth_ < kDeepest) {
@@ -254,7 +256,8 @@ class LineReader {
     add_inner(std::move(read), gets_more, source);
   }
   void add_inner(ShellLine read, bool gets_more = false, const std::string& source = {}) {
-    is_odd();
+    is_joined();
+    line_.lists_all &= read.lists_all;
     const auto is_place = [](const ShellWord& word) {
       return word.text.find("{}") != word.text.npos;
     };
@@ -324,7 +327,7 @@ class LineReader {
       case '(':
         return read_parenthesis();
       case ')':
-        is_odd();
+        is_joined();
         end_command(true);
         has_ended_ = is_inner_ && (cases_ <= 0 || !has_cases_);  // else it stands behind a pattern
         return;
@@ -343,13 +346,13 @@ class LineReader {
         word_.is_open = true;
         return read_backticks();
       case '\\':
-        if (skip("\n")) return is_odd();
+        if (skip("\n")) return is_joined();
         is_quoted_ = true;
         if (skip("$")) return add_dollar();
         return add(rest_.empty() ? c : take());
       case '#':
         if (in_word_) return add(c);
-        is_odd();
+        is_joined();
         return rest_.remove_prefix(std::min(rest_.find('\n'), rest_.size()));  // a comment
       default:
         return read_plain(c);
@@ -374,7 +377,8 @@ class LineReader {
   }
 
   void read_parenthesis() {
-    is_odd();
+    // Behind a word it makes that a function, or a pattern.
+    in_word_ || !found_.words.empty() ? is_odd() : is_joined();
     if (in_word_ && word_.text.ends_with('=')) return read_array();
     const std::string_view pipeline = pipeline_;
     end_command(true);
@@ -494,7 +498,7 @@ class LineReader {
 
   // Behind "(", up to its ")". Gives what stands there.
   std::string read_inner(bool is_array = false) {
-    is_odd();
+    is_joined();
     if (depth_ >= kDeepest) {
       is_lost();
       return "";
@@ -523,6 +527,7 @@ class LineReader {
       open += rest_[i] == '(' ? 1 : rest_[i] == ')' ? -1 : 0;
       if (open > 0) continue;
       if (i == 0 || !rest_.substr(i).starts_with("))")) return false;
+      is_odd();  // a variable in there may name a command
       add_inner(LineReader(rest_.substr(1, i - 1), depth_ + 1).read_text());
       rest_.remove_prefix(i + 2);
       return true;
@@ -551,8 +556,9 @@ class LineReader {
   }
 
   void read_output() {
-    if (take_number() == "2" && skip_harmless_target()) return;
-    is_odd();
+    const bool is_of_errors = take_number() == "2";
+    if (skip_harmless_target()) return is_of_errors ? void() : is_joined();
+    is_joined();
     end_word();
     if (skip("(")) return read_process();
     skip(">") || skip("|");

@@ -14,6 +14,7 @@
 #include "base/files/is_within.h"
 #include "base/process/find_program.h"
 #include "base/text/shell_quote.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -246,7 +247,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       may_look && !is_unsure && !is_private && !may_tell_keys &&
       only_reads(shell.command, shell.powershell) &&
       !secret_shown_unnamed(line, directory, around) &&
-      is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules || also_kept);
+      is_held_to_looking(line, directory, runner, around, is_kept_by_rules || also_kept);
   seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
   return seen;
 }

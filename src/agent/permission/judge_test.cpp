@@ -68,12 +68,9 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
   for (const char* line : {"sed s,*,x, notes.txt", "printf b* PATH && ls"}) {
     EXPECT_EQ(run(line), Cage::exists() ? "y?y" : "??y") << line;
   }
-  project.git({"config", "remote.origin.promisor", "true"});
-  EXPECT_EQ(run("git log --oneline"), "y?y");
-  project.git({"config", "--unset", "remote.origin.promisor"});
+  // The user has said yes to what this repository has git run.
   project.git({"config", "core.fsmonitor", "./run"});
-  EXPECT_EQ(run("git status"), "y?y");
-
+  EXPECT_EQ(run("git status"), "yyy");
   project.git({"config", "--unset", "core.fsmonitor"});
 
   // Keys stay keys where there are no rules.
@@ -952,11 +949,10 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   repository.commit();
   // As without a cage, and elsewhere.
   const auto asks = [&](const char* line) {
-    const SecretPlaces secrets({}, SecretPlaces::Keys::users_too, repository.path());
     return std::ranges::any_of(
         runs_of_git(read_line(line), repository / "src", surroundings_here()),
         [&](const GitRun& run) {
-          return names_programs(run.subcommand, run.directory, secrets, GitRunner::ours);
+          return names_programs(run.subcommand, run.directory, GitRunner::ours);
         });
   };
   const auto set = [&](const char* where, const char* name, const std::string& value) {
@@ -969,8 +965,7 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   // Elsewhere nobody can tell where the files of a submodule are.
   for (const TestRepository* it : {&sources, &repository}) {
     Elsewhere workspace(it->path());
-    EXPECT_EQ(names_programs("status", it->path(), SecretPlaces(), GitRunner::ours,
-                             *surroundings_of(workspace)),
+    EXPECT_EQ(names_programs("status", it->path(), GitRunner::ours, *surroundings_of(workspace)),
               it == &repository);
   }
   set("part", "filter.x.process", "touch /tmp/x");
@@ -986,27 +981,27 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   set(".", "blame.ignoreRevsFile", home / "app/config/app.json");
   EXPECT_TRUE(asks("git blame a"));
   repository.git({"config", "--unset", "blame.ignoreRevsFile"});
-  // Merges that are shown as they were done run the drivers that a project names.
-  for (const char* way : {"remerge", "on"}) {
-    set(".", "log.diffMerges", way);
-    EXPECT_EQ(names_programs("show", repository.path(), SecretPlaces(), GitRunner::others),
-              std::string_view(way) == "remerge");
-  }
-  set(".", "log.diffMerges", "off");
-  // It hears of each look at the working tree, unless that writes nothing.
-  for (const char* hooks : {".git/hooks", ".husky/_"}) {
-    for (const bool has_hook : {false, true}) {
-      sources.git({"config", "core.hooksPath", hooks});
-      if (has_hook) sources.write(std::string(hooks) + "/post-index-change", "#!/bin/sh");
-      Elsewhere workspace(sources.path());
-      const auto there = surroundings_of(workspace);
-      for (const GitRunner runner : {GitRunner::ours, GitRunner::others}) {
-        for (const Surroundings* around : {&surroundings_here(), there.get()}) {
-          EXPECT_EQ(names_programs("status", sources.path(), SecretPlaces(), runner, *around),
-                    has_hook && runner == GitRunner::others);
-        }
-      }
-    }
+  // An agent of another program runs git as the user has it. He has said yes to none of these.
+  struct Brought {
+    const char *setting, *value, *file;
+    bool asks;
+  };
+  for (const Brought& it :
+       std::vector<Brought>{{"user.name", "Ann", "a", false},
+                            {"core.hooksPath", ".husky/_", ".husky/_/pre-commit", false},
+                            {"core.hooksPath", ".husky/_", ".husky/_/post-index-change", true},
+                            {"core.fsmonitor", "./run", "run", true},
+                            {"merge.x.driver", "./run", "run", true}}) {
+    const TemporaryDirectory unpacked;
+    std::filesystem::copy(sources.path(), unpacked.path(),
+                          std::filesystem::copy_options::recursive);
+    brask::run({.program = "git",
+                .arguments = {"config", it.setting, it.value},
+                .directory = unpacked.path()});
+    std::filesystem::create_directories((unpacked / it.file).parent_path());
+    std::ofstream(unpacked / it.file) << "#!/bin/sh";
+    EXPECT_EQ(names_programs("status", unpacked.path(), GitRunner::others), it.asks) << it.file;
+    EXPECT_FALSE(names_programs("status", unpacked.path(), GitRunner::ours)) << it.file;
   }
   set(".", "core.worktree", home / "app");
   EXPECT_TRUE(asks("git diff"));

@@ -10,7 +10,6 @@
 #include "agent/permission/git_call.h"
 #include "agent/permission/program_table.h"
 #include "agent/permission/programs.h"
-#include "base/text/contains_any.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -46,25 +45,26 @@ std::string with_options_first(const ShellCommand& command, std::string_view bet
 }  // namespace
 
 bool has_all_said(const ShellLine& line) {
+  // Others may name a program, or options for one.
+  static const RE2 kHarmless(
+      "[a-z][a-z0-9]?|file|dir|name|CI|TZ|LANG|LC_ALL|NODE_ENV|NO_COLOR|FORCE_COLOR|VERBOSE|"
+      "RUST_BACKTRACE|PYTHONUNBUFFERED|PYTHONDONTWRITEBYTECODE");
   const bool may_hold_options = std::ranges::any_of(line.variables, [](const ShellVariable& it) {
-    return it.value.is_unknown || it.value.text.starts_with('-') ||
-           contains_any(it.value.text, {" -"});
+    return it.value.is_unknown || (" " + it.value.text).find(" -") != std::string::npos;
   });
-  // Who reads by itself, but not with each option.
-  const auto may_do_more = [](const ShellCommand& command) {
+  const auto is_said = [&](const ShellCommand& command) {
+    const bool gets_options =
+        command.gets_more || std::ranges::any_of(command.words, [&](const ShellWord& word) {
+          return word.is_unknown && (may_hold_options || !word.lines.empty());
+        });
     const ProgramRow* row = find_row(program_name(command));
-    return !does_more(command) && (!row || can_do_more(*row));
+    return command.inputs.empty() && command.outputs.empty() &&
+           // With some options a program that reads may do more.
+           (!gets_options || does_more(command) || (row && !can_do_more(*row)));
   };
-  const auto gets_options = [&](const ShellCommand& command) {
-    return command.gets_more || std::ranges::any_of(command.words, [&](const ShellWord& word) {
-             return word.is_unknown && (may_hold_options || !word.lines.empty());
-           });
-  };
-  return line.lists_all &&
-         std::ranges::all_of(line.variables, is_harmless_variable, &ShellVariable::name) &&
-         std::ranges::none_of(line.commands, [&](const ShellCommand& command) {
-           return !command.inputs.empty() || !command.outputs.empty() ||
-                  (gets_options(command) && may_do_more(command));
+  return line.lists_all && std::ranges::all_of(line.commands, is_said) &&
+         std::ranges::all_of(line.variables, [](const ShellVariable& it) {
+           return RE2::FullMatch(it.name, kHarmless);
          });
 }
 

@@ -110,36 +110,25 @@ std::vector<std::string> meant_by_aliases(const std::string& text, const path& d
   return lines;
 }
 
-std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
-                                const Surroundings& around) {
-  std::vector<GitRun> runs;
-  LineWalk walk(line, directory, around);
-  walk.run([&](const ShellCommand& command, const path& place) {
-    if (const auto git = walk.git_call(command, place)) {
-      const bool is_known = git->is_there && !walk.is_anywhere();
-      runs.push_back({std::string(git->subcommand()), is_known ? git->directory : path()});
-    }
-    return false;
-  });
-  return runs;
-}
-
 bool is_held_to_looking(const ShellLine& line, const path& directory, GitRunner runner,
                         const Surroundings& around, bool rules_keep_files) {
   const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
-  const auto runs = runs_of_git(line, directory, around);
-  // Git would show there what lies in another folder.
-  const bool is_elsewhere = is_caged && std::ranges::any_of(runs, [](const GitRun& run) {
-                              const auto git = nearest_repository(run.directory);
-                              return git && is_of_another_tree(*git);
-                            });
-  if (is_elsewhere) return false;
-  // In a cage programs do no more than look, but may look at what the rules keep.
-  if (is_caged && !rules_keep_files) return true;
-  if (!is_caged && may_shift(line)) return false;
-  return std::ranges::none_of(runs, [&](const GitRun& run) {
-    return run.directory.empty() || names_programs(run.subcommand, run.directory, runner, around);
+  bool is_held = is_caged || !may_shift(line);
+  LineWalk walk(line, directory, around);
+  walk.run([&](const ShellCommand& command, const path& place) {
+    const auto git = walk.git_call(command, place);
+    if (!git || !is_held) return !is_held;
+    // Git would show there what lies in another folder.
+    const auto there = around.are_here() ? nearest_repository(git->directory) : std::nullopt;
+    is_held = !there || !is_of_another_tree(*there);
+    // In a cage programs do no more than look, but may look at what the rules keep.
+    if (is_held && (!is_caged || rules_keep_files)) {
+      is_held = git->is_there && !walk.is_anywhere() &&
+                !names_programs(git->subcommand(), git->directory, runner, around);
+    }
+    return !is_held;
   });
+  return is_held;
 }
 
 std::string without_foreign_programs(std::string text) {

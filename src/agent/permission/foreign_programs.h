@@ -28,15 +28,6 @@ std::vector<std::string> meant_by_aliases(const std::string& line,
                                           const std::filesystem::path& directory,
                                           const Surroundings& around);
 
-// Where the commands of a line run that call git, as far as anybody can tell: one that can't be
-// told has a blank path.
-struct GitRun {
-  std::string subcommand;
-  std::filesystem::path directory;
-};
-std::vector<GitRun> runs_of_git(const ShellLine& line, const std::filesystem::path& directory,
-                                const Surroundings& around);
-
 // Whether a line that only reads does no more than that, whatever the shell and the settings of
 // repositories make of it.
 bool is_held_to_looking(const ShellLine& line, const std::filesystem::path& directory,

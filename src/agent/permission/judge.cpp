@@ -38,11 +38,12 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
          });
 }
 
+constexpr std::string_view kMayBeAsked = "a rule may be about what it reads, changes or reaches";
+
 // What comes of a line.
 struct Seen {
   std::string forbidden = {};  // why it mustn't run, if so
-  bool shows_kept = false;     // a rule asks before it, or might: nobody can tell
-  std::string asked = {};      // about what, if somebody can
+  std::string asked = {};      // what a rule asks about, or might
   bool shows_keys = false;
   bool only_looks = false;
 };
@@ -147,7 +148,10 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   const auto& also_kept = standing.also_kept;
   const SecretPlaces users(also_kept, SecretPlaces::Keys::users_too, root.value_or(""));
   Seen seen;
-  bool is_asked = false, is_private = false;
+  bool is_private = false;
+  const auto note_asked = [&](std::optional<PermissionEffect> said, const std::string& what) {
+    if (said == PermissionEffect::ask) seen.asked = "a rule asks about " + what;
+  };
   path real;  // the last one that is known to have no links
   const auto note_real = [&](const path& file, const path& end) {
     if (file == end) real = end;  // `file` is the same, but may have "//" in it
@@ -170,8 +174,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       seen.forbidden = "it would read " + file.string() + ", which a permission rule forbids";
       return true;
     }
-    is_asked |= said == PermissionEffect::ask;
-    if (said == PermissionEffect::ask) seen.asked = "reading " + file.string();
+    note_asked(said, "reading " + file.string());
     if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
     is_private |= also_kept && also_kept(file);
     return false;
@@ -180,7 +183,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
     const auto said = said_of_reading(file);
     if (place.empty()) return said == PermissionEffect::ask || said == PermissionEffect::deny;
     if (!said || said == PermissionEffect::allow || said_of_reading(place) == said) return false;
-    is_asked = true;
+    note_asked(said, "reading " + file.string());
     if (said == PermissionEffect::ask) return false;
     seen.forbidden = "it would take " + file.string() + " to where no permission rule keeps it";
     return true;
@@ -203,10 +206,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
                          [&, tools, intent_for](const path& file) {
                            return std::ranges::any_of(tools, [&](std::string_view tool) {
                              const auto said = effect_of(certain, tool, {intent_for(file)}, paths);
-                             is_asked |= said == PermissionEffect::ask;
-                             if (said == PermissionEffect::ask) {
-                               seen.asked = "changing " + file.string();
-                             }
+                             note_asked(said, "changing " + file.string());
                              return said == PermissionEffect::deny;
                            });
                          },
@@ -223,8 +223,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
     seen.forbidden = "it would reach " + site + ", which a permission rule forbids";
     return seen;
   }
-  is_asked |= said == PermissionEffect::ask;
-  seen.shows_kept = is_asked;
+  note_asked(said, "reaching " + (site.empty() ? "sites, and nobody can tell which" : site));
   // Another machine is asked nothing that doesn't matter.
   if (!root && !may_look && !is_allowed && !is_kept_by_rules && !keeps_changes) return seen;
 
@@ -248,7 +247,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       only_reads(shell.command, shell.powershell) &&
       !secret_shown_unnamed(line, directory, around) &&
       is_held_to_looking(line, directory, runner, around, is_kept_by_rules || also_kept);
-  seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
+  const bool may_be_asked = changed || (is_unsure && is_kept_by_rules);
+  if (may_be_asked && seen.asked.empty()) seen.asked = std::string(kMayBeAsked);
   return seen;
 }
 
@@ -340,15 +340,14 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     try {
       seen = look_at(command, standing, rule == allow, paths, around);
     } catch (const std::exception&) {  // no line is refused for what nobody can look up
-      seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
-                        has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
-                        has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);
+      if (has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
+          has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
+          has_rules_about(standing.rules, "Delete", DeletePathIntent(), true)) {
+        seen.asked = kMayBeAsked;
+      }
     }
     only_looks &= seen.only_looks;
-    if (seen.shows_kept) {
-      unsure = seen.asked.empty() ? "a rule may be about what it reads, changes or reaches"
-                                  : "a rule asks about " + seen.asked;
-    }
+    if (!seen.asked.empty()) unsure = seen.asked;
     shows_keys |= seen.shows_keys;
     return seen.forbidden;
   };

@@ -947,13 +947,9 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   repository.write("src/a", "1");
   repository.add_submodule(sources, "part");
   repository.commit();
-  // As without a cage, and elsewhere.
   const auto asks = [&](const char* line) {
-    return std::ranges::any_of(
-        runs_of_git(read_line(line), repository / "src", surroundings_here()),
-        [&](const GitRun& run) {
-          return names_programs(run.subcommand, run.directory, GitRunner::ours);
-        });
+    return !is_held_to_looking(read_line(line), repository / "src", GitRunner::ours,
+                               surroundings_here(), true);
   };
   const auto set = [&](const char* where, const char* name, const std::string& value) {
     repository.git({"-C", where, "config", name, value});

@@ -7,6 +7,7 @@
 
 #include "agent/permission/git_call.h"
 #include "agent/permission/program_table.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -438,16 +439,6 @@ bool mcp_reads(std::span<const ShellWord> arguments) {
          reads_from_outside(arguments[2].text, OutsideCaller::shell_command);
 }
 
-// Whether all variables in a text are.
-bool are_harmless(std::string_view text) {
-  static const RE2 kVariable("\\$\\{?(\\w+|.?)");
-  re2::StringPiece rest(text);
-  for (std::string name; RE2::FindAndConsume(&rest, kVariable, &name);) {
-    if (name != "?" && name != "(" && !is_harmless_variable(name)) return false;
-  }
-  return true;
-}
-
 bool is_shell(std::string_view name) {
   const ProgramRow* row = find_row(name);
   return row && row->names == kShells;
@@ -494,13 +485,6 @@ bool does_more(const ShellCommand& command) {
   return !row || row->words.starts_with('!') || touched_by(command)->does_more;
 }
 
-bool is_harmless_variable(std::string_view name) {
-  static const RE2 kNames(
-      "[a-z][a-z0-9]?|file|dir|name|CI|TZ|LANG|LC_ALL|NODE_ENV|NO_COLOR|FORCE_COLOR|VERBOSE|"
-      "RUST_BACKTRACE|PYTHONUNBUFFERED|PYTHONDONTWRITEBYTECODE");
-  return RE2::FullMatch(name, kNames);
-}
-
 bool only_serves_others(const ShellCommand& command) {
   constexpr std::string_view kPassOn[] = {"tr", "uniq", "wc"};  // beside those that show files
   constexpr std::string_view kSayLittle[] = {"echo",  "true", "date", "pwd",
@@ -508,25 +492,23 @@ bool only_serves_others(const ShellCommand& command) {
   constexpr std::string_view kStart[] = {"time", "timeout", "nice", "env", "command", "xargs"};
   if (command.words.empty() || !command.inputs.empty() || !command.outputs.empty()) return false;
   const std::string name = system_program(command.words[0].text);
-  const auto all = [&](auto fits) { return std::ranges::all_of(arguments_of(command), fits); };
-  const auto has_text = [](const char* pattern) {
-    return [=](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
+  const auto all_fit = [&](const char* pattern) {
+    return std::ranges::all_of(arguments_of(command), [&](const ShellWord& word) {
+      return RE2::FullMatch(word.text, pattern);
+    });
   };
   if (name == "for") return true;
-  if (name == "read") return all(has_text("-r|\\w+"));
+  if (name == "read") return all_fit("-r|\\w+");
+  if (name == "cd") return command.words.size() == 2 && all_fit("[^-~$*?{[][^$*?{[]*");
   // In some shells a number may be the name of a command.
-  if (name == "test" || name == "[") return all(has_text("-[defhLnrswxz]|[^-].*|"));
-  const bool is_plain = all([](const ShellWord& word) {
-    return word.is_unknown ? are_harmless(word.text) : !word.is_open;
-  });
-  if (name == "cd") return is_plain && command.words.size() == 2 && all(has_text("[^-$].*"));
+  if (name == "test" || name == "[") return all_fit("-[defhLnrswxz]|[^-].*|");
   const auto touched = name.empty() ? std::nullopt : touched_by(command);
-  if (!touched || touched->tells_keys || !words_shown(command, *touched).empty()) return false;
+  if (!touched || !words_shown(command, *touched).empty() || tells_keys({.commands = {command}})) {
+    return false;
+  }
   if (contains(kStart, name)) return !touched->does_more;
-  return touched->only_reads &&
-         (contains(kSayLittle, name)
-              ? is_plain
-              : command.reads_pipe && (touched->shows_files || contains(kPassOn, name)));
+  const bool passes_on = touched->shows_files || contains(kPassOn, name);
+  return touched->only_reads && (contains(kSayLittle, name) || (command.reads_pipe && passes_on));
 }
 
 std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& touched) {

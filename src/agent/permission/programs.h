@@ -51,8 +51,6 @@ bool does_more(const ShellCommand& command);
 // Whether it is no deed of its own beside the others of its line: it goes to a folder, prints a
 // text that stands there, starts another command, or passes on what that says.
 bool only_serves_others(const ShellCommand& command);
-// Whether a variable of that name has no program do something else, and holds no key.
-bool is_harmless_variable(std::string_view name);
 
 // The files that a command shows or copies, and the directories in which it searches, also the one
 // where it runs. What it does not `search` it shows only if it's a file.

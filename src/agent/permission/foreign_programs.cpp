@@ -30,8 +30,7 @@ using std::filesystem::path;
 bool has_such_settings(const path& directory, GitRunner runner, const Surroundings& around,
                        int depth = 0) {
   const std::string about_files =
-      "filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree|"
-      "blame\\.ignorerevsfile";
+      "filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree";
   const std::string others =
       "|core\\.(fsmonitor|pager|sshcommand)|pager\\..*|diff\\.external|merge\\..*\\.driver|"
       "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone|"
@@ -48,9 +47,7 @@ bool has_such_settings(const path& directory, GitRunner runner, const Surroundin
     const std::string_view name = take_until('\n', value);
     if ((records[i] != "local" && records[i] != "worktree") || contains(kHarmless, value)) continue;
     const auto git = around.are_here() ? nearest_repository(directory) : std::nullopt;
-    const bool is_its_own = name == "core.worktree"
-                                ? git && !is_of_another_tree(*git)
-                                : name == "blame.ignorerevsfile" && value.find_first_of("~/") != 0;
+    const bool is_its_own = name == "core.worktree" && git && !is_of_another_tree(*git);
     if (!is_its_own) return true;
   }
   return std::ranges::any_of(submodules_in(directory, around), [&](const path& it) {

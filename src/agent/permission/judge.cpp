@@ -319,7 +319,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     for (const PermissionIntent& intent : intents) {
       const std::string command =
           command_with(rule, standing.rules, tool, intent, may_look && !rule, paths);
-      if (!command.empty()) return why + ", because of `" + command + "`";
+      if (!command.empty()) return why + ", because of " + command;
     }
     return why;
   };

@@ -392,6 +392,7 @@ TEST_F(JudgeTest, AsksWhereALineReadsWhatItHasCopied) {
            {"cp -r . sub && cat sub/conf/prod.yml", 'n'},
            {"git clone https://a.example/b sub && cat sub/README", 'y'},
            {"git clone . sub && ls sub && cat notes/a", 'y'},
+           {"git clone . sub && cat notes/a*", 'y'},
            {"cp -r notes other && cat other/a", 'y'},
            {"mkdir new && cd new && cat ../notes/a", 'y'},
            {"make && cat build/log", 'y'}}) {
@@ -972,11 +973,6 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   set(".", "filter.lfs.clean", "git-lfs clean -- %f; touch /tmp/x");
   EXPECT_TRUE(asks("git status"));
   repository.git({"config", "--unset", "filter.lfs.clean"});
-  set(".", "blame.ignoreRevsFile", "src/revisions");
-  EXPECT_FALSE(asks("git blame a"));
-  set(".", "blame.ignoreRevsFile", home / "app/config/app.json");
-  EXPECT_TRUE(asks("git blame a"));
-  repository.git({"config", "--unset", "blame.ignoreRevsFile"});
   // An agent of another program runs git as the user has it. He has said yes to none of these.
   struct Brought {
     const char *setting, *value, *file;

@@ -542,7 +542,10 @@ std::string command_with(std::optional<PermissionEffect> effect, const Permissio
     return !part.serves_others && !(may_look && only_reads(resource_of(part.intent))) &&
            effect_of(lists, tool, {part.intent}, paths) == effect;
   });
-  return parts.size() < 2 || found == parts.end() ? "" : resource_of(found->intent);
+  if (parts.size() > 1) return found == parts.end() ? "" : "`" + resource_of(found->intent) + "`";
+  const auto* shell = effect ? nullptr : line.as<ExecShellIntent>();
+  const bool is_said = !shell || has_all_said(read_line(shell->command));
+  return is_said ? "" : "what else it sets, writes or hands to them";
 }
 
 PermissionIntent meant_by_always(const PermissionIntent& intent,

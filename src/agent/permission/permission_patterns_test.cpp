@@ -192,7 +192,7 @@ TEST_F(PermissionPatternsTest, AListOfAllowedCommandsLetsThemRunTogether) {
         << line;
     if (refused.empty()) continue;
     EXPECT_EQ(command_with(PermissionEffect::deny, lists, "ExecCommand", intent, false, paths),
-              refused == "?" ? "" : refused)
+              refused == "?" ? "" : "`" + refused + "`")
         << line;
   }
 }

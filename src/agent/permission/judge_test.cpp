@@ -231,8 +231,9 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
   };
   for (const char* line :
        {"time make test", "timeout 60 npm test", "CI=1 npm test", "env CI=1 NODE_ENV=test npm test",
-        "make test > /dev/null", "make test &> /dev/null && echo ok", "make test; date",
-        "[ -f notes.txt ] && make test", "if [ -d src ]; then make test; else make all; fi",
+        "make test > /dev/null", "(make test 2>/dev/null) &> /dev/null && echo ok",
+        "make test; date", "[ -f notes.txt ] && make test",
+        "if [ -d src ]; then make test; else make all; fi",
         "for f in notes.txt src/a.cpp; do echo \"== $f\"; cat $f; done",
         "git ls-files '*.txt' | xargs cat",
         "git ls-files | while read -r f; do grep -c x \"$f\"; done",
@@ -268,7 +269,17 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "echo ~/.ssh/id_rsa | xargs cat",
                            "make; echo $MY_API_KEY",
                            "time",
-                           "time ls"}) {
+                           "time ls",
+                           "echo touch x | xargs time",
+                           "echo touch x | xargs xargs",
+                           "echo -- --x | xargs npm test",
+                           "for f in 'touch x'; do time $f; done",
+                           "cat <(touch x)",
+                           "cat $(<notes.txt)",
+                           "{ make; cat notes.txt; } > x",
+                           "make $'a' && $'touch' x",
+                           "(cd .. && make)",
+                           "time { touch x; }"}) {
     EXPECT_EQ(run_if_allowed(line), '?') << line;
   }
   // And nothing that is denied gets through.

@@ -251,6 +251,7 @@ std::vector<Part> parts_of(const PermissionIntent& intent) {
       word.lines.clear();  // these are commands of their own
       part.command += (part.command.empty() ? "" : " ") + as_word(word);
     }
+    if (command.gets_more) part.command += " $()";
     parts.push_back({std::move(part), has_deed && only_serves_others(command)});
   }
   return parts;

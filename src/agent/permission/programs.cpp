@@ -506,7 +506,7 @@ bool only_serves_others(const ShellCommand& command) {
   if (!touched || !words_shown(command, *touched).empty() || tells_keys({.commands = {command}})) {
     return false;
   }
-  if (contains(kStart, name)) return !touched->does_more;
+  if (contains(kStart, name)) return !command.gets_more && !touched->does_more;
   const bool passes_on = touched->shows_files || contains(kPassOn, name);
   return touched->only_reads && (contains(kSayLittle, name) || (command.reads_pipe && passes_on));
 }

@@ -572,7 +572,7 @@ class LineReader {
   bool skip_harmless_target() {
     const std::string_view behind = trim_start(rest_.substr(0, rest_.find('\n')));
     const bool joined = behind.starts_with('&');
-    const std::size_t end = std::min(behind.find_first_of(" \t\r\n&;|>", joined), behind.size());
+    const std::size_t end = std::min(behind.find_first_of(" \t\r\n&;|>)", joined), behind.size());
     const std::string_view target = behind.substr(0, end);
     // "nul" would be a file here.
     if (target != "&1" && target != "/dev/null" && !equal_ignoring_case(target, "$null")) {

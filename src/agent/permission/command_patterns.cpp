@@ -45,17 +45,18 @@ std::string with_options_first(const ShellCommand& command, std::string_view bet
 }  // namespace
 
 bool has_all_said(const ShellLine& line) {
-  // Others may name a program, or options for one.
-  static const RE2 kHarmless(
-      "[a-z][a-z0-9]?|file|dir|name|CI|TZ|LANG|LC_ALL|NODE_ENV|NO_COLOR|FORCE_COLOR|VERBOSE|"
-      "RUST_BACKTRACE|PYTHONUNBUFFERED|PYTHONDONTWRITEBYTECODE");
-  const bool may_hold_options = std::ranges::any_of(line.variables, [](const ShellVariable& it) {
-    return it.value.is_unknown || (" " + it.value.text).find(" -") != std::string::npos;
+  // Other variables may name a program, other values an option or a command, or tell a key.
+  static const RE2 kName("[a-z][a-z0-9]?|file|dir|name|CI|TZ|LC_ALL|NODE_ENV|NO_COLOR|FORCE_COLOR"),
+      kPlain("[\\w./*?][-\\w./*?]*"), kTold("(?s)([^$]|\\$\\(\\))*"), kVariable("\\$\\w+");
+  const bool are_plain = std::ranges::all_of(line.variables, [](const ShellVariable& it) {
+    return RE2::FullMatch(it.value.text, kPlain);
   });
   const auto is_said = [&](const ShellCommand& command) {
     const bool gets_options =
         command.gets_more || std::ranges::any_of(command.words, [&](const ShellWord& word) {
-          return word.is_unknown && (may_hold_options || !word.lines.empty());
+          return word.is_unknown &&
+                 (!are_plain || !word.lines.empty() ||
+                  (!line.variables.empty() && !RE2::FullMatch(word.text, kVariable)));
         });
     const ProgramRow* row = find_row(program_name(command));
     return command.inputs.empty() && command.outputs.empty() &&
@@ -64,7 +65,8 @@ bool has_all_said(const ShellLine& line) {
   };
   return line.lists_all && std::ranges::all_of(line.commands, is_said) &&
          std::ranges::all_of(line.variables, [](const ShellVariable& it) {
-           return RE2::FullMatch(it.name, kHarmless);
+           return RE2::FullMatch(it.name, kName) &&
+                  (!it.value.is_unknown || RE2::FullMatch(it.value.text, kTold));
          });
 }
 

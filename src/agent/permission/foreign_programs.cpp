@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <optional>
 #include <ranges>
-#include <system_error>
 #include <vector>
 
 #include "agent/permission/git_call.h"

@@ -222,8 +222,8 @@ TEST_F(JudgeTest, AsksAboutNothingThatOnlyServesAnAllowedCommand) {
 // However a line joins and starts what is allowed. What else it runs, or hands over, isn't.
 TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
   rules = {{}};
-  for (const char* resource :
-       {"make *", "npm test", "cat *", "git ls-files *", "grep *", "sort *", "git log *"}) {
+  for (const char* resource : {"make *", "npm test", "cat *", "git ls-files *", "grep *", "sort *",
+                               "git log *", "sed *"}) {
     rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
   }
   const auto run_if_allowed = [&](const std::string& line) {
@@ -278,6 +278,9 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "cat $(<notes.txt)",
                            "{ make; cat notes.txt; } > x",
                            "make $'a' && $'touch' x",
+                           "for f in e; do sed \"s/.*/touch x/$f\" notes.txt; done",
+                           "for f in 'x/;1e touch x;#'; do sed \"s/a/$f/\" notes.txt; done",
+                           "n=$MY_API_KEY; make; echo $n",
                            "(cd .. && make)",
                            "time { touch x; }"}) {
     EXPECT_EQ(run_if_allowed(line), '?') << line;

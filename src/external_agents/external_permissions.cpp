@@ -36,12 +36,6 @@ std::vector<Intent> intents_in(const std::vector<AskedPart>& parts) {
   return found;
 }
 
-// As the questions of our own agents have it.
-std::string with_reason(const Verdict& verdict, const std::string& title) {
-  if (!verdict.danger.empty()) return "[HIGH RISK: " + verdict.danger + "] " + title;
-  return title + (verdict.why.empty() ? "" : " (" + verdict.why + ")");
-}
-
 }  // namespace
 
 AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& session_id,

@@ -283,14 +283,11 @@ TEST_F(ExternalTurnsTest, AsksAboutNothingThatTheUserAlwaysAllows) {
     EXPECT_TRUE(task.join()) << command;
     return title;
   };
-  EXPECT_EQ(call("touch x"), "Start (no rule allows it)");
+  EXPECT_EQ(call("touch x"), "Start");
   EXPECT_EQ(call("touch x"), "");
   for (int time = 0; time < 2; ++time) {
     EXPECT_THAT(call("git push --force"), StartsWith("[HIGH RISK: force-pushing")) << time;
   }
-  rules = {{"ExecCommand", "touch *", PermissionEffect::allow}};
-  EXPECT_EQ(call("touch y"), "");
-  EXPECT_EQ(ask("ask touch y"), "completed: yes");
 }
 
 TEST_F(ExternalTurnsTest, KnowsWhatWasSaidInAnotherWindow) {

@@ -45,28 +45,31 @@ std::string with_options_first(const ShellCommand& command, std::string_view bet
 }  // namespace
 
 bool has_all_said(const ShellLine& line) {
-  // Other variables may name a program, other values an option or a command, or tell a key.
-  static const RE2 kName("[a-z][a-z0-9]?|file|dir|name|CI|TZ|LC_ALL|NODE_ENV|NO_COLOR|FORCE_COLOR"),
-      kPlain("[\\w./*?][-\\w./*?]*"), kTold("(?s)([^$]|\\$\\(\\))*"), kVariable("\\$\\w+");
-  const bool are_plain = std::ranges::all_of(line.variables, [](const ShellVariable& it) {
-    return RE2::FullMatch(it.value.text, kPlain);
-  });
-  const auto is_said = [&](const ShellCommand& command) {
+  const auto is_said = [](const ShellCommand& command) {
+    // "$a-o" is an option where "a" has no value, and "$_" the last word of the command before.
+    static const RE2 kMayBeOption("(\\$\\{?\\w+\\}?)+-.*|\\$_");
     const bool gets_options =
-        command.gets_more || std::ranges::any_of(command.words, [&](const ShellWord& word) {
-          return word.is_unknown &&
-                 (!are_plain || !word.lines.empty() ||
-                  (!line.variables.empty() && !RE2::FullMatch(word.text, kVariable)));
+        command.gets_more || std::ranges::any_of(command.words, [](const ShellWord& word) {
+          return word.is_unknown && RE2::FullMatch(word.text, kMayBeOption);
         });
     const ProgramRow* row = find_row(program_name(command));
     return command.inputs.empty() && command.outputs.empty() &&
            // With some options a program that reads may do more.
            (!gets_options || does_more(command) || (row && !can_do_more(*row)));
   };
-  return line.lists_all && std::ranges::all_of(line.commands, is_said) &&
+  if (!std::ranges::all_of(line.commands, is_said)) return false;
+  if (line.is_clear) return true;
+  const auto is_fixed = [](const ShellWord& word) { return !word.is_unknown && !word.is_open; };
+  return line.only_starts &&
+         std::ranges::all_of(line.commands,
+                             [&](const ShellCommand& command) {
+                               return !command.gets_more &&
+                                      std::ranges::all_of(command.words, is_fixed);
+                             }) &&
          std::ranges::all_of(line.variables, [](const ShellVariable& it) {
-           return RE2::FullMatch(it.name, kName) &&
-                  (!it.value.is_unknown || RE2::FullMatch(it.value.text, kTold));
+           // Others may name a program, or have one do something else.
+           static const RE2 kHarmless("(CI|NO_COLOR|FORCE_COLOR|TZ|LANG|LC_ALL)=[\\w.:/]*");
+           return RE2::FullMatch(it.name + "=" + it.value.text, kHarmless);
          });
 }
 

@@ -7,8 +7,8 @@
 
 namespace brask {
 
-// Whether each command of a line can be judged by itself: nothing else says what it does, and it
-// neither reads nor writes a file but by its words.
+// Whether each command of a line can be judged by itself: its words say what it does, and nothing
+// else does.
 bool has_all_said(const ShellLine& line);
 
 // Whether a pattern that allows something means all that the line does.

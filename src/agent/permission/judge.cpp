@@ -377,20 +377,29 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   }
   const bool is_free = !asks && unsure.empty();
   if (is_free && standing.mode == Mode::full_access) return {allow};
-  const bool is_ruled = rule == allow && unsure.empty() && danger.empty() &&
+  const bool is_ruled = rule == allow && !standing.is_other_program && unsure.empty() &&
+                        danger.empty() &&
                         are_meant_so(standing.rules, tool, intents, shows_keys, paths, around);
   if (is_free && may_look && only_looks) {
     return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
   }
   if (is_ruled) return {allow};
+  const std::string usual =
+      may_look ? "it may do more than look, and no rule allows it" : "no rule allows it";
   const std::string why = rule == ask                ? because_of("a rule asks about it")
                           : !unsure.empty()          ? unsure
                           : is_private || shows_keys ? "it shows keys, or what is hidden at home"
                           : !danger.empty()          ? danger
-                          : rule == allow ? "no rule allows what other projects have of their own"
-                          : may_look ? because_of("it may do more than look, and no rule allows it")
-                                     : because_of("no rule allows it");
-  return {.effect = ask, .why = why, .danger = danger};
+                          : rule != allow            ? because_of(usual)
+                          : standing.is_other_program
+                              ? "no rule allows anything to agents of other programs"
+                              : "no rule allows what other projects have of their own";
+  return {.effect = ask, .why = why, .danger = danger, .is_usual = why == usual};
+}
+
+std::string with_reason(const Verdict& verdict, const std::string& text) {
+  if (!verdict.danger.empty()) return "[HIGH RISK: " + verdict.danger + "] " + text;
+  return verdict.is_usual || verdict.why.empty() ? text : text + " (" + verdict.why + ")";
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {

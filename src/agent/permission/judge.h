@@ -25,8 +25,8 @@ PermissionPort::FileTest kept_by_any(std::vector<PermissionPort::FileTest> tests
 struct Standing {
   DaemonPermissionMode mode = DaemonPermissionMode::ask;
   const PermissionRuleLists& rules;
-  // Its commands run with all keys of the user, and git runs there as he has it. What it fetches is
-  // free.
+  // Its commands run with all keys of the user, and git runs there as he has it. It tells what it
+  // is about to do as it likes, so no rule allows it anything. What it fetches is free.
   bool is_other_program = false;
   bool needs_user = false;      // that everything is allowed isn't enough
   bool looked_in_vain = false;  // see PermissionRequest
@@ -37,11 +37,15 @@ struct Standing {
 
 struct Verdict {
   PermissionEffect effect = PermissionEffect::ask;  // which the user may have answered before
-  // For the agent when it is denied, and for the user when he is asked.
+  // For the agent when it is denied, and for the log when somebody is asked.
   std::string why = {};
   std::string danger = {};  // of which he is warned, and which no earlier answer covers
+  bool is_usual = false;    // nothing but the lack of a rule is why
   bool unasked = false;     // as ApprovalDecision has it
 };
+
+// The text of a question, with what is particular about it.
+std::string with_reason(const Verdict& verdict, const std::string& text);
 
 // Of a call that does all that. What it `reads` besides needs no permission, but the rules may be
 // about it. Throws WorkspaceError when nobody can tell where a path leads.

@@ -230,20 +230,18 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
     return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand", {ExecShellIntent{line, ""}});
   };
   for (const char* line :
-       {"time make test", "timeout 60 npm test", "CI=1 npm test", "env CI=1 NODE_ENV=test npm test",
-        "make test > /dev/null", "(make test 2>/dev/null) &> /dev/null && echo ok",
-        "make test; date", "[ -f notes.txt ] && make test",
-        "if [ -d src ]; then make test; else make all; fi",
-        "for f in notes.txt src/a.cpp; do echo \"== $f\"; cat $f; done",
-        "git ls-files '*.txt' | xargs cat",
-        "git ls-files | while read -r f; do grep -c x \"$f\"; done",
-        "(cd src && make all) # all of it", "make -j$(nproc) all",
-        "for b in main next; do git log -1 $b; done", "echo \"$(git log -1)\"",
-        "cat $(git ls-files src) | sort"}) {
+       {"time make test", "timeout 60 npm test", "CI=1 npm test", "make test > /dev/null",
+        "make test &> /dev/null && echo ok", "make test; date +%F", "cat $f", "cat src/*"}) {
     EXPECT_EQ(run_if_allowed(line), 'y') << line;
   }
   for (const char* line : {"LD_PRELOAD=./x make test",
                            "env PATH=.:$PATH npm test",
+                           "CI='$(shell touch x)' make test",
+                           "timeout $(echo 5 touch x) make test",
+                           "timeout $t make test",
+                           "for i in 1 2; do make test; cd ../stranger; done",
+                           "cat notes.txt >&1.txt",
+                           "sort $e-ox",
                            "time GIT_PAGER=./x git log",
                            "for PATH in . src; do make; done",
                            "BASH_ENV=./x; export BASH_ENV; make",

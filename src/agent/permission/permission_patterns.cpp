@@ -239,7 +239,8 @@ struct Part {
 
 std::vector<Part> parts_of(const PermissionIntent& intent) {
   const auto* shell = intent.as<ExecShellIntent>();
-  const ShellLine line = shell ? read_line(shell->command) : ShellLine{.lists_all = false};
+  const ShellLine line =
+      shell ? read_line(shell->command) : ShellLine{.is_clear = false, .only_starts = false};
   if (!has_all_said(line) || (shell->powershell && !line.is_clear)) return {{intent}};
   const bool has_deed = !std::ranges::all_of(line.commands, only_serves_others);
   std::vector<Part> parts;
@@ -247,11 +248,9 @@ std::vector<Part> parts_of(const PermissionIntent& intent) {
   for (const ShellCommand& command : line.commands) {
     ExecShellIntent part = *shell;
     part.command.clear();
-    for (ShellWord word : command.words) {
-      word.lines.clear();  // these are commands of their own
+    for (const ShellWord& word : command.words) {
       part.command += (part.command.empty() ? "" : " ") + as_word(word);
     }
-    if (command.gets_more) part.command += " $()";
     parts.push_back({std::move(part), has_deed && only_serves_others(command)});
   }
   return parts;

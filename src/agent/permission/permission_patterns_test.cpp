@@ -184,7 +184,7 @@ TEST_F(PermissionPatternsTest, AListOfAllowedCommandsLetsThemRunTogether) {
            {"make > ../x", "?"},
            {"make; id", "id"},
            {"make\nid", "id"},
-           {"make; if make; then id; fi", "id"},
+           {"make; if make; then id; fi", "?"},
            {"git() { id; }; git status", "?"},
            {"id", "?"}}) {
     const ExecShellIntent intent{line, ""};

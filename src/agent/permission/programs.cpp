@@ -487,28 +487,24 @@ bool does_more(const ShellCommand& command) {
 
 bool only_serves_others(const ShellCommand& command) {
   constexpr std::string_view kPassOn[] = {"tr", "uniq", "wc"};  // beside those that show files
-  constexpr std::string_view kSayLittle[] = {"echo",  "true", "date", "pwd",
-                                             "sleep", "seq",  "nproc"};
-  constexpr std::string_view kStart[] = {"time", "timeout", "nice", "env", "command", "xargs"};
-  if (command.words.empty() || !command.inputs.empty() || !command.outputs.empty()) return false;
-  const std::string name = system_program(command.words[0].text);
-  const auto all_fit = [&](const char* pattern) {
-    return std::ranges::all_of(arguments_of(command), [&](const ShellWord& word) {
-      return RE2::FullMatch(word.text, pattern);
-    });
-  };
-  if (name == "for") return true;
-  if (name == "read") return all_fit("-r|\\w+");
-  if (name == "cd") return command.words.size() == 2 && all_fit("[^-~$*?{[][^$*?{[]*");
-  // In some shells a number may be the name of a command.
-  if (name == "test" || name == "[") return all_fit("-[defhLnrswxz]|[^-].*|");
+  constexpr std::string_view kSayLittle[] = {"cd", "echo", "true", "date", "pwd", "sleep"};
+  constexpr std::string_view kStart[] = {"time", "timeout", "nice"};
+  const auto& words = command.words;
+  if (words.empty() || !command.inputs.empty() || !command.outputs.empty()) return false;
+  const std::string name = system_program(words[0].text);
   const auto touched = name.empty() ? std::nullopt : touched_by(command);
-  if (!touched || !words_shown(command, *touched).empty() || tells_keys({.commands = {command}})) {
-    return false;
+  const bool starts = contains(kStart, name);
+  if (starts || contains(kSayLittle, name)) {
+    const bool is_plain = std::ranges::all_of(words, [](const ShellWord& word) {
+      return (!word.is_unknown && !word.is_open) ||
+             (word.text.ends_with("$?") && word.text.find('$') == word.text.size() - 2);
+    });
+    if (name == "cd") return is_plain && words.size() == 2 && !words[1].text.starts_with('-');
+    return is_plain && touched && (starts ? !touched->does_more : touched->only_reads);
   }
-  if (contains(kStart, name)) return !command.gets_more && !touched->does_more;
-  const bool passes_on = touched->shows_files || contains(kPassOn, name);
-  return touched->only_reads && (contains(kSayLittle, name) || (command.reads_pipe && passes_on));
+  return command.reads_pipe && touched && touched->only_reads && !touched->tells_keys &&
+         (touched->shows_files || contains(kPassOn, name)) &&
+         words_shown(command, *touched).empty();
 }
 
 std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& touched) {

@@ -75,8 +75,8 @@ class LineReader {
     bool is_quoted, is_indented;
   };
 
-  void is_joined() { line_.is_clear = false; }
-  void is_odd() { line_.is_clear = line_.lists_all = false; }
+  void starts() { line_.is_clear = false; }  // see `only_starts`
+  void is_odd() { line_.is_clear = line_.only_starts = false; }
   void is_lost() {
     is_odd();
     line_.is_lost = true;
@@ -135,7 +135,7 @@ class LineReader {
     if (std::exchange(next_, Next::word) != Next::word) is_odd();
     ShellCommand found = std::exchange(found_, {});
     found.runs_for_all = is_sure_ && stays;
-    if (found.words.empty()) is_joined();
+    if (found.words.empty()) is_odd();
     is_sure_ = true;
     add_command(std::move(found));
     pipeline_ = rest_;
@@ -178,6 +178,7 @@ class LineReader {
     for (const ShellCommand& part : std::span(line_.commands).subspan(begin)) {
       for (const ShellWord& value : part.words) line_.variables.push_back({name, value});
     }
+    if (rest_.starts_with('#')) is_lost();  // which is no comment there
   }
 
   // Variables that get their values as the words of a command.
@@ -220,10 +221,11 @@ class LineReader {
     for (; !words.empty() && contains(kBeforeCommands, words[0].text); words.erase(words.begin())) {
       found.runs_for_all = false;
     }
+    if (words.size() < given) is_odd();
     for (; !words.empty() && is_assignment(words[0].text); words.erase(words.begin())) {
       note_value(words[0]);
+      starts();
     }
-    if (words.size() < given) is_joined();
     if (found.source.empty() && found.inputs.size() == 1) {
       found.source = as_source("cat " + shell_quote(found.inputs[0].text));
     }
@@ -237,7 +239,7 @@ class LineReader {
     line_.commands.push_back(std::move(found));
     for (const std::string& script : started.scripts) add_inner(script, gets_more, source);
     for (ShellCommand inner : started.commands) {
-      is_joined();
+      starts();
       inner.runs_for_all = false;
       if (inner.source.empty()) inner.source = source;
       if (depth_ < kDeepest) {
@@ -256,8 +258,7 @@ class LineReader {
     add_inner(std::move(read), gets_more, source);
   }
   void add_inner(ShellLine read, bool gets_more = false, const std::string& source = {}) {
-    is_joined();
-    line_.lists_all &= read.lists_all;
+    is_odd();
     const auto is_place = [](const ShellWord& word) {
       return word.text.find("{}") != word.text.npos;
     };
@@ -327,7 +328,7 @@ class LineReader {
       case '(':
         return read_parenthesis();
       case ')':
-        is_joined();
+        is_odd();
         end_command(true);
         has_ended_ = is_inner_ && (cases_ <= 0 || !has_cases_);  // else it stands behind a pattern
         return;
@@ -346,13 +347,13 @@ class LineReader {
         word_.is_open = true;
         return read_backticks();
       case '\\':
-        if (skip("\n")) return is_joined();
+        if (skip("\n")) return starts();
         is_quoted_ = true;
         if (skip("$")) return add_dollar();
         return add(rest_.empty() ? c : take());
       case '#':
         if (in_word_) return add(c);
-        is_joined();
+        is_odd();
         return rest_.remove_prefix(std::min(rest_.find('\n'), rest_.size()));  // a comment
       default:
         return read_plain(c);
@@ -377,8 +378,7 @@ class LineReader {
   }
 
   void read_parenthesis() {
-    // Behind a word it makes that a function, or a pattern.
-    in_word_ || !found_.words.empty() ? is_odd() : is_joined();
+    is_odd();
     if (in_word_ && word_.text.ends_with('=')) return read_array();
     const std::string_view pipeline = pipeline_;
     end_command(true);
@@ -498,7 +498,7 @@ class LineReader {
 
   // Behind "(", up to its ")". Gives what stands there.
   std::string read_inner(bool is_array = false) {
-    is_joined();
+    is_odd();
     if (depth_ >= kDeepest) {
       is_lost();
       return "";
@@ -527,7 +527,6 @@ class LineReader {
       open += rest_[i] == '(' ? 1 : rest_[i] == ')' ? -1 : 0;
       if (open > 0) continue;
       if (i == 0 || !rest_.substr(i).starts_with("))")) return false;
-      is_odd();  // a variable in there may name a command
       add_inner(LineReader(rest_.substr(1, i - 1), depth_ + 1).read_text());
       rest_.remove_prefix(i + 2);
       return true;
@@ -557,8 +556,8 @@ class LineReader {
 
   void read_output() {
     const bool is_of_errors = take_number() == "2";
-    if (skip_harmless_target()) return is_of_errors ? void() : is_joined();
-    is_joined();
+    if (skip_harmless_target()) return is_of_errors ? void() : starts();
+    is_odd();
     end_word();
     if (skip("(")) return read_process();
     skip(">") || skip("|");

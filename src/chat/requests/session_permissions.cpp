@@ -141,10 +141,8 @@ DaemonPermissionBroker::Pending DaemonPermissionPort::question_about(
       question.description += " (" + it + ")";
     }
   }
-  question.description =
-      verdict.danger.empty()
-          ? question.description + " (" + verdict.why + ")" + said_of_always(meant, paths.root())
-          : "[HIGH RISK: " + verdict.danger + "] " + question.description;
+  question.description = with_reason(verdict, question.description);
+  if (verdict.danger.empty()) question.description += said_of_always(meant, paths.root());
   if (!is_note) question.meant = std::move(meant);
   return question;
 }

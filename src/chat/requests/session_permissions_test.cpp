@@ -219,9 +219,7 @@ TEST_F(SessionPermissionsTest, TellsTheUserWhereACommandRuns) {
   for (const auto& [directory, told] : kPlaces) {
     EXPECT_EQ(run("rm -r build", PermissionReply::reject, directory), "asks");
     EXPECT_EQ(shown,
-              told +
-                  " (it may do more than look, and no rule allows it)"
-                  " (\"Always\" means this very line in this chat until you close the window)")
+              told + " (\"Always\" means this very line in this chat until you close the window)")
         << directory;
   }
   EXPECT_EQ(run("git commit -am Fix"), "asks");

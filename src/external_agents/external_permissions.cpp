@@ -36,10 +36,6 @@ std::vector<Intent> intents_in(const std::vector<AskedPart>& parts) {
   return found;
 }
 
-std::string with_danger(const std::string& danger, const std::string& title) {
-  return (danger.empty() ? "" : "[HIGH RISK: " + danger + "] ") + title;
-}
-
 }  // namespace
 
 AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& session_id,
@@ -108,28 +104,27 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     return answer;
   };
   const auto parts = asked_parts(request.tool_call);
-  auto effect = decide(session_id, client_id, parts).effect;
+  Verdict verdict = decide(session_id, client_id, parts);
   const auto watches = running ? *running->watches.lock() : nullptr;
   const auto commands = intents_in<ExecShellIntent>(parts);
   std::string lost = watches ? watches->lost(request.tool_call.id) : "";
   const auto root = chat ? place_of(session_id, {}).at.root.here() : std::nullopt;
   for (const ExecShellIntent& command : commands) {
-    if (!root || effect != PermissionEffect::allow || !lost.empty()) break;
+    if (!root || verdict.effect != PermissionEffect::allow || !lost.empty()) break;
     lost = surely_lost_by(command, {*root});
   }
-  if (effect != PermissionEffect::deny && lost.empty()) {
-    lost = said_of_published(session_id, commands);
+  if (verdict.effect != PermissionEffect::deny) {
+    if (lost.empty()) lost = said_of_published(session_id, commands);
+    if (!lost.empty()) verdict = {.effect = PermissionEffect::ask, .danger = lost};
   }
-  if (!lost.empty() && effect == PermissionEffect::allow) effect = PermissionEffect::ask;
-  if (effect != PermissionEffect::ask) {
+  if (verdict.effect != PermissionEffect::ask) {
     // Until now it has done nothing.
     if (watches) watches->pause(request.tool_call.id, commands);
-    return told(answer_unasked(request, effect == PermissionEffect::allow));
+    return told(answer_unasked(request, verdict.effect == PermissionEffect::allow));
   }
   acp::PermissionRequest question = request;
-  if (!lost.empty()) {
-    question.tool_call.title = with_danger(lost, request.tool_call.title.value_or("Change a file"));
-  }
+  question.tool_call.title =
+      with_reason(verdict, request.tool_call.title.value_or("Change a file"));
   auto answer = ask(session_id, chat.get(), question);
   // The user may have forbidden more since the question was asked.
   if (answer.outcome.as<acp::PermissionSelected>() &&
@@ -155,16 +150,18 @@ Verdict ExternalSessions::decide(const std::string& session_id, const std::strin
                                                                          : Mode::ask;
   const AgentRules rules = parts_.rules(session_id, place_of(session_id, {}));
   RealPaths paths(rules.workspace);
-  // Who is asked about everything wants to hear of what is harmless, too.
-  Verdict all{mode == Mode::ask ? ask : allow};
+  Verdict all{allow};
   for (const AskedPart& part : parts) {
     const Standing standing{.mode = mode,
                             .rules = rules.lists,
                             .is_other_program = true,
+                            // Who is asked about everything wants to hear of what is harmless, too.
+                            .needs_user = mode == Mode::ask,
                             .is_harmless = part.is_harmless};
     const auto verdict = judge(standing, part.tool, part.intents, {}, paths);
     if (verdict.effect == deny) return {deny};
-    if (verdict.effect == ask) all.effect = ask;
+    const bool is_first = verdict.effect == ask && (all.effect == allow || all.danger.empty());
+    if (is_first) all = verdict;
     all.unasked |= verdict.unasked;
   }
   if (all.effect == ask && mode == Mode::read_only) all.effect = deny;
@@ -225,7 +222,7 @@ ApprovalDecision ExternalSessions::may_call(const std::string& session_id,
   if (!chat) return refusal;  // it has been closed, and its agent is about to end
   if (const auto running = chat->turn.get(); running && running->is_cancelled()) return refusal;
   // The agent may have asked already, as for a tool of its own.
-  const bool has_agreed = chat->allowed.take(call.tool, call.arguments);
+  const auto agreed = chat->allowed.take(call.tool, call.arguments);
   const auto judge_now = [&]() -> Verdict {
     if (!call.is_own_work) {
       return decide(session_id, chat->agent->client_id, {{call.tool, call.intents}});
@@ -234,19 +231,23 @@ ApprovalDecision ExternalSessions::may_call(const std::string& session_id,
     RealPaths paths(rules.workspace);
     return {effect_of(rules.lists, call.tool, call.intents, paths).value_or(allow)};
   };
-  const Verdict verdict = judge_now();
+  Verdict verdict = judge_now();
   if (verdict.effect == deny) return refusal;
   const std::string published =
       said_of_published(session_id, intents_in<ExecShellIntent>({{call.tool, call.intents}}));
   if (verdict.effect == allow && published.empty()) {
     return ApprovalDecision::approve(verdict.unasked);
   }
-  if (has_agreed) return ApprovalDecision::approve();
+  if (!published.empty()) verdict.danger = published;
+  // What he always allows is no yes to what he has to be warned of.
+  if (agreed == acp::PermissionKind::allow_once || (agreed && verdict.danger.empty())) {
+    return ApprovalDecision::approve();
+  }
   const bool runs = effect_of(call.tool) == ToolEffect::runs_commands;
   const acp::PermissionRequest request{
       .session_id = session_id,
       .tool_call = {.id = "brask_" + new_uuid(),
-                    .title = with_danger(published, call.title),
+                    .title = with_reason(verdict, call.title),
                     .kind = runs ? acp::ToolKind::execute : acp::ToolKind::other,
                     .raw_input = call.arguments},
       .options = {{"allow", "Allow", acp::PermissionKind::allow_once},

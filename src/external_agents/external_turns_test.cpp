@@ -259,6 +259,37 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
   EXPECT_FALSE(call.join().approved());
 }
 
+// What he has allowed for good, in his rules or with "Always", is no yes to what he is warned of.
+TEST_F(ExternalTurnsTest, AsksAboutNothingThatTheUserAlwaysAllows) {
+  EXPECT_EQ(ask("say here"), "completed: here");
+  const auto call = [&](const std::string& command) {
+    std::string title;
+    auto task = spawn([&] {
+      return sessions
+          ->may_call("chat", {.tool = "job_start",
+                              .title = "Start",
+                              .arguments = {{"command", command}},
+                              .intents = {ExecShellIntent{command, ""}}})
+          .approved();
+    });
+    while (!task.finished()) {
+      for (const auto& question : sessions->questions().told("chat")) {
+        title = *question.payload["toolCall"]["title"].text();
+        sessions->questions().answer(std::string(*question.payload["permissionId"].text()), true,
+                                     "always");
+      }
+      sleep_for(5ms);
+    }
+    EXPECT_TRUE(task.join()) << command;
+    return title;
+  };
+  EXPECT_EQ(call("touch x"), "Start");
+  EXPECT_EQ(call("touch x"), "");
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_THAT(call("git push --force"), StartsWith("[HIGH RISK: force-pushing")) << time;
+  }
+}
+
 TEST_F(ExternalTurnsTest, KnowsWhatWasSaidInAnotherWindow) {
   EXPECT_EQ(ask("say one"), "completed: one");
   ExternalSessions other(parts());

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "agent/permission/git_call.h"
+#include "agent/permission/program_table.h"
 #include "agent/permission/programs.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
@@ -43,6 +44,35 @@ std::string with_options_first(const ShellCommand& command, std::string_view bet
 
 }  // namespace
 
+bool has_all_said(const ShellLine& line) {
+  const auto is_said = [](const ShellCommand& command) {
+    // "$a-o" is an option where "a" has no value, and "$_" the last word of the command before.
+    static const RE2 kMayBeOption("(\\$\\{?\\w+\\}?)+-.*|\\$_");
+    const bool gets_options =
+        command.gets_more || std::ranges::any_of(command.words, [](const ShellWord& word) {
+          return word.is_unknown && RE2::FullMatch(word.text, kMayBeOption);
+        });
+    const ProgramRow* row = find_row(program_name(command));
+    return command.inputs.empty() && command.outputs.empty() &&
+           // With some options a program that reads may do more.
+           (!gets_options || does_more(command) || (row && !can_do_more(*row)));
+  };
+  if (!std::ranges::all_of(line.commands, is_said)) return false;
+  if (line.is_clear) return true;
+  const auto is_fixed = [](const ShellWord& word) { return !word.is_unknown && !word.is_open; };
+  return line.only_starts &&
+         std::ranges::all_of(line.commands,
+                             [&](const ShellCommand& command) {
+                               return !command.gets_more &&
+                                      std::ranges::all_of(command.words, is_fixed);
+                             }) &&
+         std::ranges::all_of(line.variables, [](const ShellVariable& it) {
+           // Others may name a program, or have one do something else.
+           static const RE2 kHarmless("(CI|NO_COLOR|FORCE_COLOR|TZ|LANG|LC_ALL)=[\\w.:/]*");
+           return RE2::FullMatch(it.name + "=" + it.value.text, kHarmless);
+         });
+}
+
 bool allows_command(std::string_view pattern, std::string_view text) {
   text = trim(text);
   if (text == pattern) return true;
@@ -50,9 +80,9 @@ bool allows_command(std::string_view pattern, std::string_view text) {
   const ShellLine line = read_line(text);
   // Who allows "sort *" thinks of sorting. He names "sort -o *" if it may write.
   const bool means_more = std::ranges::any_of(read_line(pattern).commands, does_more);
-  return line.is_clear && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
+  return has_all_said(line) && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
            const std::string words = text_of(command);
-           return command.inputs.empty() && (means_more || !does_more(command)) &&
+           return (means_more || !does_more(command)) &&
                   // "git log *" also means "git log".
                   (matches_wildcard(pattern, words) || matches_wildcard(pattern, words + " "));
          });

@@ -7,6 +7,10 @@
 
 namespace brask {
 
+// Whether each command of a line can be judged by itself: its words say what it does, and nothing
+// else does.
+bool has_all_said(const ShellLine& line);
+
 // Whether a pattern that allows something means all that the line does.
 bool allows_command(std::string_view pattern, std::string_view text);
 

@@ -10,7 +10,6 @@
 #include "agent/permission/shell_line.h"
 #include "agent/permission/surroundings.h"
 #include "base/process/environment.h"
-#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -19,31 +18,20 @@ enum class GitRunner {
   ours,   // which runs as without_foreign_programs() and forbid_foreign_programs() have it
   others  // and any other
 };
-// Whether git, there, would run a program that the settings of the repository name, or take the
-// working tree from among secrets. True also where nobody can tell. `secrets` are of this machine.
+// Whether git, there, would run a program that the settings of the repository name, or take files
+// from elsewhere. True also where nobody can tell. What the user has said yes to is his own.
 bool names_programs(std::string_view subcommand, const std::filesystem::path& directory,
-                    const SecretPlaces& secrets, GitRunner runner,
-                    const Surroundings& around = surroundings_here());
+                    GitRunner runner, const Surroundings& around = surroundings_here());
 
 // The lines for which calls to git stand that are aliases, of the user or the repository.
 std::vector<std::string> meant_by_aliases(const std::string& line,
                                           const std::filesystem::path& directory,
                                           const Surroundings& around);
 
-// Where the commands of a line run that call git, as far as anybody can tell: one that can't be
-// told has a blank path.
-struct GitRun {
-  std::string subcommand;
-  std::filesystem::path directory;
-};
-std::vector<GitRun> runs_of_git(const ShellLine& line, const std::filesystem::path& directory,
-                                const Surroundings& around);
-
 // Whether a line that only reads does no more than that, whatever the shell and the settings of
 // repositories make of it.
 bool is_held_to_looking(const ShellLine& line, const std::filesystem::path& directory,
-                        const SecretPlaces& secrets, GitRunner runner, const Surroundings& around,
-                        bool rules_keep_files);
+                        GitRunner runner, const Surroundings& around, bool rules_keep_files);
 
 // The line as it has to run, with an environment as this one leaves it. Other lines stay as
 // they are.

@@ -114,7 +114,7 @@ std::optional<std::string> names_of_shown(const GitCall& call, const Surrounding
   if (!log.only_reads()) return std::nullopt;
   // Elsewhere nobody takes from git the filters that a repository names.
   const bool compares = words[1].text.starts_with("diff") && !around.are_here();
-  if (compares && names_programs("diff", call.directory, SecretPlaces(), GitRunner::ours, around)) {
+  if (compares && names_programs("diff", call.directory, GitRunner::ours, around)) {
     return std::nullopt;
   }
   return around.git(call.directory, std::move(arguments));
@@ -584,8 +584,7 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
     ask(from, std::move(others), cleared.removed);
   }
   if (cleans) return cleared;
-  if (!around.are_here() &&
-      names_programs("diff", directory, SecretPlaces(), GitRunner::ours, around)) {
+  if (!around.are_here() && names_programs("diff", directory, GitRunner::ours, around)) {
     cleared.is_all = false;
     return cleared;
   }

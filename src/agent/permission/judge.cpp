@@ -14,6 +14,7 @@
 #include "base/files/is_within.h"
 #include "base/process/find_program.h"
 #include "base/text/shell_quote.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -37,11 +38,12 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
          });
 }
 
+constexpr std::string_view kMayBeAsked = "a rule may be about what it reads, changes or reaches";
+
 // What comes of a line.
 struct Seen {
   std::string forbidden = {};  // why it mustn't run, if so
-  bool shows_kept = false;     // a rule asks before it, or might: nobody can tell
-  std::string asked = {};      // about what, if somebody can
+  std::string asked = {};      // what a rule asks about, or might
   bool shows_keys = false;
   bool only_looks = false;
 };
@@ -102,14 +104,16 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
     runs_any = is_strange(place);
     if (runs_any || touched_by(command) || !may_change_any({.commands = {command}}))
       return runs_any;
+    runs_any = command.gets_more;  // which may be any
     std::vector<path> named;
     for (const ShellWord& word : std::span(command.words).subspan(1)) {
+      runs_any |= !walk.values_of(word, place);
       for (const ShellWord& value : values_in(word)) {
         std::ranges::move(walk.all_files_of(value, place).files, std::back_inserter(named));
       }
     }
     std::erase_if(named, [&](const path& file) { return !is_strange(file); });
-    runs_any = std::ranges::any_of(around.look_at(named, place), may_have_scripts);
+    runs_any = runs_any || std::ranges::any_of(around.look_at(named, place), may_have_scripts);
     return runs_any;
   });
   return runs_any;
@@ -144,7 +148,10 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   const auto& also_kept = standing.also_kept;
   const SecretPlaces users(also_kept, SecretPlaces::Keys::users_too, root.value_or(""));
   Seen seen;
-  bool is_asked = false, is_private = false;
+  bool is_private = false;
+  const auto note_asked = [&](std::optional<PermissionEffect> said, const std::string& what) {
+    if (said == PermissionEffect::ask) seen.asked = "a rule asks about " + what;
+  };
   path real;  // the last one that is known to have no links
   const auto note_real = [&](const path& file, const path& end) {
     if (file == end) real = end;  // `file` is the same, but may have "//" in it
@@ -167,8 +174,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       seen.forbidden = "it would read " + file.string() + ", which a permission rule forbids";
       return true;
     }
-    is_asked |= said == PermissionEffect::ask;
-    if (said == PermissionEffect::ask) seen.asked = "reading " + file.string();
+    note_asked(said, "reading " + file.string());
     if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
     is_private |= also_kept && also_kept(file);
     return false;
@@ -177,7 +183,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
     const auto said = said_of_reading(file);
     if (place.empty()) return said == PermissionEffect::ask || said == PermissionEffect::deny;
     if (!said || said == PermissionEffect::allow || said_of_reading(place) == said) return false;
-    is_asked = true;
+    note_asked(said, "reading " + file.string());
     if (said == PermissionEffect::ask) return false;
     seen.forbidden = "it would take " + file.string() + " to where no permission rule keeps it";
     return true;
@@ -200,10 +206,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
                          [&, tools, intent_for](const path& file) {
                            return std::ranges::any_of(tools, [&](std::string_view tool) {
                              const auto said = effect_of(certain, tool, {intent_for(file)}, paths);
-                             is_asked |= said == PermissionEffect::ask;
-                             if (said == PermissionEffect::ask) {
-                               seen.asked = "changing " + file.string();
-                             }
+                             note_asked(said, "changing " + file.string());
                              return said == PermissionEffect::deny;
                            });
                          },
@@ -220,8 +223,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
     seen.forbidden = "it would reach " + site + ", which a permission rule forbids";
     return seen;
   }
-  is_asked |= said == PermissionEffect::ask;
-  seen.shows_kept = is_asked;
+  note_asked(said, "reaching " + (site.empty() ? "sites, and nobody can tell which" : site));
   // Another machine is asked nothing that doesn't matter.
   if (!root && !may_look && !is_allowed && !is_kept_by_rules && !keeps_changes) return seen;
 
@@ -244,8 +246,9 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       may_look && !is_unsure && !is_private && !may_tell_keys &&
       only_reads(shell.command, shell.powershell) &&
       !secret_shown_unnamed(line, directory, around) &&
-      is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules || also_kept);
-  seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
+      is_held_to_looking(line, directory, runner, around, is_kept_by_rules || also_kept);
+  const bool may_be_asked = changed || (is_unsure && is_kept_by_rules);
+  if (may_be_asked && seen.asked.empty()) seen.asked = std::string(kMayBeAsked);
   return seen;
 }
 
@@ -265,16 +268,6 @@ Intents meant_by_aliases(const Intents& intents, const WorkingDirectory& root,
 }
 
 }  // namespace
-
-std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
-                                          const Intents& intents, RealPaths& paths) {
-  std::optional<PermissionEffect> effect;
-  for (const auto& rules : lists) {
-    const auto said = effect_of(rules, tool, intents, paths);
-    effect = &rules == &lists.front() ? said : stricter(effect, said);
-  }
-  return effect;
-}
 
 PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
   for (auto& rules : lists) {
@@ -320,13 +313,18 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     // It runs as it is written, and not in the way that keeps git from doing more than looking.
     only_looks = meant.empty();
   }
-  if (rule == deny) {
-    std::string why = "denied by permission rule for `" + std::string(tool) + "`";
+  const bool may_look = standing.mode == Mode::read_only ||
+                        (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
+  const auto because_of = [&](std::string why) {
     for (const PermissionIntent& intent : intents) {
-      const std::string command = refused_command(standing.rules, tool, intent, paths);
-      if (!command.empty()) return {deny, why + ", because of `" + command + "`"};
+      const std::string command =
+          command_with(rule, standing.rules, tool, intent, may_look && !rule, paths);
+      if (!command.empty()) return why + ", because of " + command;
     }
-    return {deny, std::move(why)};
+    return why;
+  };
+  if (rule == deny) {
+    return {deny, because_of("denied by permission rule for `" + std::string(tool) + "`")};
   }
 
   const bool is_private =
@@ -336,22 +334,20 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 
   bool shows_keys = false;
   // What a rule asks about, or might, since nobody can tell.
-  std::string unsure;
-  std::optional<std::string_view> danger;
+  std::string unsure, danger;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
       seen = look_at(command, standing, rule == allow, paths, around);
     } catch (const std::exception&) {  // no line is refused for what nobody can look up
-      seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
-                        has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
-                        has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);
+      if (has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
+          has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
+          has_rules_about(standing.rules, "Delete", DeletePathIntent(), true)) {
+        seen.asked = kMayBeAsked;
+      }
     }
     only_looks &= seen.only_looks;
-    if (seen.shows_kept) {
-      unsure = seen.asked.empty() ? "a rule may be about what it reads, changes or reaches"
-                                  : "a rule asks about " + seen.asked;
-    }
+    if (!seen.asked.empty()) unsure = seen.asked;
     shows_keys |= seen.shows_keys;
     return seen.forbidden;
   };
@@ -360,7 +356,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     if (const auto* shell = intent.as<ExecShellIntent>()) {
       const std::string forbidden = see(*shell);
       if (!forbidden.empty()) return {deny, forbidden};
-      if (!danger) danger = classify_dangerous_command(shell->command);
+      if (danger.empty()) danger = classify_dangerous_command(shell->command).value_or("");
       const auto may_forbid = [&](const auto& it) { return may_be_forbidden(it, tool, *shell); };
       if (std::ranges::any_of(standing.rules, may_forbid))
         unsure = "it may run what a rule forbids";
@@ -381,19 +377,29 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   }
   const bool is_free = !asks && unsure.empty();
   if (is_free && standing.mode == Mode::full_access) return {allow};
-  const bool is_ruled = rule == allow && !standing.is_other_program && unsure.empty() && !danger &&
+  const bool is_ruled = rule == allow && !standing.is_other_program && unsure.empty() &&
+                        danger.empty() &&
                         are_meant_so(standing.rules, tool, intents, shows_keys, paths, around);
-  const bool may_look = standing.mode == Mode::read_only ||
-                        (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
   if (is_free && may_look && only_looks) {
     return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
   }
   if (is_ruled) return {allow};
-  if (rule != ask && !unsure.empty()) return {ask, unsure};
-  return {ask, std::string(rule == ask                ? "a rule asks about it"
-                           : is_private || shows_keys ? "it shows keys, or what is hidden at home"
-                           : danger                   ? *danger
-                                    : "no rule allows it, and it may do more than look")};
+  const std::string usual =
+      may_look ? "it may do more than look, and no rule allows it" : "no rule allows it";
+  const std::string why = rule == ask                ? because_of("a rule asks about it")
+                          : !unsure.empty()          ? unsure
+                          : is_private || shows_keys ? "it shows keys, or what is hidden at home"
+                          : !danger.empty()          ? danger
+                          : rule != allow            ? because_of(usual)
+                          : standing.is_other_program
+                              ? "no rule allows anything to agents of other programs"
+                              : "no rule allows what other projects have of their own";
+  return {.effect = ask, .why = why, .danger = danger, .is_usual = why == usual};
+}
+
+std::string with_reason(const Verdict& verdict, const std::string& text) {
+  if (!verdict.danger.empty()) return "[HIGH RISK: " + verdict.danger + "] " + text;
+  return verdict.is_usual || verdict.why.empty() ? text : text + " (" + verdict.why + ")";
 }
 
 std::string secret_shown_by(const ExecShellIntent& command, RealPaths& paths) {

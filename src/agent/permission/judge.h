@@ -12,11 +12,6 @@
 
 namespace brask {
 
-// Both as for one list.
-std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
-                                          const std::vector<PermissionIntent>& intents,
-                                          RealPaths& paths);
-
 // The rules as they bind commands that write: who wants to be asked about all changes doesn't mean
 // each build.
 PermissionRuleLists about_certain_files(PermissionRuleLists lists);
@@ -42,10 +37,15 @@ struct Standing {
 
 struct Verdict {
   PermissionEffect effect = PermissionEffect::ask;  // which the user may have answered before
-  // For the agent when it is denied, and for the log when it is asked about.
+  // For the agent when it is denied, and for the log when somebody is asked.
   std::string why = {};
-  bool unasked = false;  // as ApprovalDecision has it
+  std::string danger = {};  // of which he is warned, and which no earlier answer covers
+  bool is_usual = false;    // nothing but the lack of a rule is why
+  bool unasked = false;     // as ApprovalDecision has it
 };
+
+// The text of a question, with what is particular about it.
+std::string with_reason(const Verdict& verdict, const std::string& text);
 
 // Of a call that does all that. What it `reads` besides needs no permission, but the rules may be
 // about it. Throws WorkspaceError when nobody can tell where a path leads.

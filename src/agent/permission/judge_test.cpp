@@ -68,12 +68,9 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
   for (const char* line : {"sed s,*,x, notes.txt", "printf b* PATH && ls"}) {
     EXPECT_EQ(run(line), Cage::exists() ? "y?y" : "??y") << line;
   }
-  project.git({"config", "remote.origin.promisor", "true"});
-  EXPECT_EQ(run("git log --oneline"), "y?y");
-  project.git({"config", "--unset", "remote.origin.promisor"});
+  // The user has said yes to what this repository has git run.
   project.git({"config", "core.fsmonitor", "./run"});
-  EXPECT_EQ(run("git status"), "y?y");
-
+  EXPECT_EQ(run("git status"), "yyy");
   project.git({"config", "--unset", "core.fsmonitor"});
 
   // Keys stay keys where there are no rules.
@@ -222,6 +219,80 @@ TEST_F(JudgeTest, AsksAboutNothingThatOnlyServesAnAllowedCommand) {
   EXPECT_EQ(judged_by("npm test | tail", {{"ExecCommand", "tail", PermissionEffect::deny}}), 'n');
 }
 
+// However a line joins and starts what is allowed. What else it runs, or hands over, isn't.
+TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
+  rules = {{}};
+  for (const char* resource : {"make *", "npm test", "cat *", "git ls-files *", "grep *", "sort *",
+                               "git log *", "sed *"}) {
+    rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
+  }
+  const auto run_if_allowed = [&](const std::string& line) {
+    return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand", {ExecShellIntent{line, ""}});
+  };
+  for (const char* line :
+       {"time make test", "timeout 60 npm test", "CI=1 npm test", "make test > /dev/null",
+        "make test &> /dev/null && echo ok", "make test; date +%F", "cat $f", "cat src/*"}) {
+    EXPECT_EQ(run_if_allowed(line), 'y') << line;
+  }
+  for (const char* line : {"LD_PRELOAD=./x make test",
+                           "env PATH=.:$PATH npm test",
+                           "CI='$(shell touch x)' make test",
+                           "timeout $(echo 5 touch x) make test",
+                           "timeout $t make test",
+                           "for i in 1 2; do make test; cd ../stranger; done",
+                           "cat notes.txt >&1.txt",
+                           "sort $e-ox",
+                           "time GIT_PAGER=./x git log",
+                           "for PATH in . src; do make; done",
+                           "BASH_ENV=./x; export BASH_ENV; make",
+                           "make test > notes.txt",
+                           "make test > /dev/null; touch x",
+                           "make $(touch x)",
+                           "CI=$(touch x) make test",
+                           "time -o notes.txt make test",
+                           "sudo make test",
+                           "make test &",
+                           "make() { touch x; }; make test",
+                           "cat() { sort \"$@\"; }; cat -o notes.txt",
+                           "f='a[$(touch x)]'; echo $((f))",
+                           "f='$(touch x)'; echo ${f@P} && make",
+                           "read 'a[$(touch x)]'; make",
+                           "[ 'a[$(touch x)]' -eq 1 ]; make",
+                           "for f in '-o notes.txt'; do sort $f; done",
+                           "git ls-files | xargs sort",
+                           "for f in $(git ls-files); do git log $f; done",
+                           "git ls-files | xargs make -f",
+                           "for d in ~; do make -C $d; done",
+                           "for f in ~/.ssh/id_rsa; do cat $f; done",
+                           "echo ~/.ssh/id_rsa | xargs cat",
+                           "make; echo $MY_API_KEY",
+                           "time",
+                           "time ls",
+                           "echo touch x | xargs time",
+                           "echo touch x | xargs xargs",
+                           "echo -- --x | xargs npm test",
+                           "for f in 'touch x'; do time $f; done",
+                           "cat <(touch x)",
+                           "cat $(<notes.txt)",
+                           "{ make; cat notes.txt; } > x",
+                           "make $'a' && $'touch' x",
+                           "for f in e; do sed \"s/.*/touch x/$f\" notes.txt; done",
+                           "for f in 'x/;1e touch x;#'; do sed \"s/a/$f/\" notes.txt; done",
+                           "n=$MY_API_KEY; make; echo $n",
+                           "(cd .. && make)",
+                           "time { touch x; }"}) {
+    EXPECT_EQ(run_if_allowed(line), '?') << line;
+  }
+  // And nothing that is denied gets through.
+  rules[0].push_back({"ExecCommand", "make install", PermissionEffect::deny});
+  rules[0].push_back({"ExecCommand", "*SECRET*", PermissionEffect::deny});
+  for (const char* line :
+       {"time make install", "CI=1 make install > /dev/null", "for f in a; do make install; done",
+        "echo \"$(make install)\"", "CI=SECRET make test", "(make test) # SECRET"}) {
+    EXPECT_EQ(run_if_allowed(line), 'n') << line;
+  }
+}
+
 // A stranger's project has scripts of its own.
 TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   rules = {{{"ExecCommand", "npm test", PermissionEffect::allow},
@@ -333,6 +404,7 @@ TEST_F(JudgeTest, AsksWhereALineReadsWhatItHasCopied) {
            {"cp -r . sub && cat sub/conf/prod.yml", 'n'},
            {"git clone https://a.example/b sub && cat sub/README", 'y'},
            {"git clone . sub && ls sub && cat notes/a", 'y'},
+           {"git clone . sub && cat notes/a*", 'y'},
            {"cp -r notes other && cat other/a", 'y'},
            {"mkdir new && cd new && cat ../notes/a", 'y'},
            {"make && cat build/log", 'y'}}) {
@@ -888,14 +960,9 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   repository.write("src/a", "1");
   repository.add_submodule(sources, "part");
   repository.commit();
-  // As without a cage, and elsewhere.
   const auto asks = [&](const char* line) {
-    const SecretPlaces secrets({}, SecretPlaces::Keys::users_too, repository.path());
-    return std::ranges::any_of(
-        runs_of_git(read_line(line), repository / "src", surroundings_here()),
-        [&](const GitRun& run) {
-          return names_programs(run.subcommand, run.directory, secrets, GitRunner::ours);
-        });
+    return !is_held_to_looking(read_line(line), repository / "src", GitRunner::ours,
+                               surroundings_here(), true);
   };
   const auto set = [&](const char* where, const char* name, const std::string& value) {
     repository.git({"-C", where, "config", name, value});
@@ -907,8 +974,7 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   // Elsewhere nobody can tell where the files of a submodule are.
   for (const TestRepository* it : {&sources, &repository}) {
     Elsewhere workspace(it->path());
-    EXPECT_EQ(names_programs("status", it->path(), SecretPlaces(), GitRunner::ours,
-                             *surroundings_of(workspace)),
+    EXPECT_EQ(names_programs("status", it->path(), GitRunner::ours, *surroundings_of(workspace)),
               it == &repository);
   }
   set("part", "filter.x.process", "touch /tmp/x");
@@ -919,32 +985,27 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   set(".", "filter.lfs.clean", "git-lfs clean -- %f; touch /tmp/x");
   EXPECT_TRUE(asks("git status"));
   repository.git({"config", "--unset", "filter.lfs.clean"});
-  set(".", "blame.ignoreRevsFile", "src/revisions");
-  EXPECT_FALSE(asks("git blame a"));
-  set(".", "blame.ignoreRevsFile", home / "app/config/app.json");
-  EXPECT_TRUE(asks("git blame a"));
-  repository.git({"config", "--unset", "blame.ignoreRevsFile"});
-  // Merges that are shown as they were done run the drivers that a project names.
-  for (const char* way : {"remerge", "on"}) {
-    set(".", "log.diffMerges", way);
-    EXPECT_EQ(names_programs("show", repository.path(), SecretPlaces(), GitRunner::others),
-              std::string_view(way) == "remerge");
-  }
-  set(".", "log.diffMerges", "off");
-  // It hears of each look at the working tree, unless that writes nothing.
-  for (const char* hooks : {".git/hooks", ".husky/_"}) {
-    for (const bool has_hook : {false, true}) {
-      sources.git({"config", "core.hooksPath", hooks});
-      if (has_hook) sources.write(std::string(hooks) + "/post-index-change", "#!/bin/sh");
-      Elsewhere workspace(sources.path());
-      const auto there = surroundings_of(workspace);
-      for (const GitRunner runner : {GitRunner::ours, GitRunner::others}) {
-        for (const Surroundings* around : {&surroundings_here(), there.get()}) {
-          EXPECT_EQ(names_programs("status", sources.path(), SecretPlaces(), runner, *around),
-                    has_hook && runner == GitRunner::others);
-        }
-      }
-    }
+  // An agent of another program runs git as the user has it. He has said yes to none of these.
+  struct Brought {
+    const char *setting, *value, *file;
+    bool asks;
+  };
+  for (const Brought& it :
+       std::vector<Brought>{{"user.name", "Ann", "a", false},
+                            {"core.hooksPath", ".husky/_", ".husky/_/pre-commit", false},
+                            {"core.hooksPath", ".husky/_", ".husky/_/post-index-change", true},
+                            {"core.fsmonitor", "./run", "run", true},
+                            {"merge.x.driver", "./run", "run", true}}) {
+    const TemporaryDirectory unpacked;
+    std::filesystem::copy(sources.path(), unpacked.path(),
+                          std::filesystem::copy_options::recursive);
+    brask::run({.program = "git",
+                .arguments = {"config", it.setting, it.value},
+                .directory = unpacked.path()});
+    std::filesystem::create_directories((unpacked / it.file).parent_path());
+    std::ofstream(unpacked / it.file) << "#!/bin/sh";
+    EXPECT_EQ(names_programs("status", unpacked.path(), GitRunner::others), it.asks) << it.file;
+    EXPECT_FALSE(names_programs("status", unpacked.path(), GitRunner::ours)) << it.file;
   }
   set(".", "core.worktree", home / "app");
   EXPECT_TRUE(asks("git diff"));

@@ -286,7 +286,7 @@ std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const 
   for (const ShellWord& it : *lines) {
     const ShellLine read = read_line(it.text);
     if (!only_reads(read) ||
-        !is_held_to_looking(read, directory, SecretPlaces(), GitRunner::ours, around_, false)) {
+        !is_held_to_looking(read, directory, GitRunner::ours, around_, false)) {
       return std::nullopt;
     }
     const auto told = around_.output_of(it.text, directory);

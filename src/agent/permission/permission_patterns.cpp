@@ -9,6 +9,7 @@
 #include "agent/permission/command_patterns.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/shell_line.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/file_search.h"
 #include "agent/workspace/written_path.h"
@@ -230,7 +231,7 @@ std::optional<bool> means_host(std::string_view pattern, const std::string& addr
          (forbids && matches_wildcard("*." + host, parts->host, true));
 }
 
-// What is judged by itself: a command of a line that each shell takes for the same, or the whole.
+// What is judged by itself: a command of a line, or the whole.
 struct Part {
   PermissionIntent intent;
   bool serves_others = false;  // and is covered by what allows them
@@ -238,12 +239,12 @@ struct Part {
 
 std::vector<Part> parts_of(const PermissionIntent& intent) {
   const auto* shell = intent.as<ExecShellIntent>();
-  const ShellLine line = shell ? read_line(shell->command) : ShellLine{.is_clear = false};
-  const bool has_inputs = std::ranges::any_of(
-      line.commands, [](const ShellCommand& command) { return !command.inputs.empty(); });
-  if (!line.is_clear || has_inputs) return {{intent}};
+  const ShellLine line =
+      shell ? read_line(shell->command) : ShellLine{.is_clear = false, .only_starts = false};
+  if (!has_all_said(line) || (shell->powershell && !line.is_clear)) return {{intent}};
   const bool has_deed = !std::ranges::all_of(line.commands, only_serves_others);
   std::vector<Part> parts;
+  if (!line.is_clear) parts.push_back({intent, true});  // a rule may forbid it
   for (const ShellCommand& command : line.commands) {
     ExecShellIntent part = *shell;
     part.command.clear();
@@ -533,15 +534,18 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
           matches_wildcard(percent_decoded(pattern), as_reached(resource), true));
 }
 
-std::string refused_command(const PermissionRuleLists& lists, std::string_view tool,
-                            const PermissionIntent& line, RealPaths& paths) {
+std::string command_with(std::optional<PermissionEffect> effect, const PermissionRuleLists& lists,
+                         std::string_view tool, const PermissionIntent& line, bool may_look,
+                         RealPaths& paths) {
   const auto parts = parts_of(line);
-  const auto refused = std::ranges::find_if(parts, [&](const Part& part) {
-    return !part.serves_others && std::ranges::any_of(lists, [&](const auto& rules) {
-      return effect_of(rules, tool, {part.intent}, paths) == PermissionEffect::deny;
-    });
+  const auto found = std::ranges::find_if(parts, [&](const Part& part) {
+    return !part.serves_others && !(may_look && only_reads(resource_of(part.intent))) &&
+           effect_of(lists, tool, {part.intent}, paths) == effect;
   });
-  return parts.size() < 2 || refused == parts.end() ? "" : resource_of(refused->intent);
+  if (parts.size() > 1) return found == parts.end() ? "" : "`" + resource_of(found->intent) + "`";
+  const auto* shell = effect ? nullptr : line.as<ExecShellIntent>();
+  const bool is_said = !shell || has_all_said(read_line(shell->command));
+  return is_said ? "" : "what else it sets, writes or hands to them";
 }
 
 PermissionIntent meant_by_always(const PermissionIntent& intent,
@@ -644,6 +648,17 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
     }
   }
   return there.empty() ? effect : stricter(effect, effect_here(rules, tool, there, *original));
+}
+
+std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
+                                          const std::vector<PermissionIntent>& intents,
+                                          RealPaths& paths) {
+  std::optional<PermissionEffect> effect;
+  for (const auto& rules : lists) {
+    const auto said = effect_of(rules, tool, intents, paths);
+    effect = &rules == &lists.front() ? said : stricter(effect, said);
+  }
+  return effect;
 }
 
 bool may_be_forbidden(const std::vector<PermissionRule>& rules, std::string_view tool,

@@ -139,11 +139,15 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
 
 // What binds an agent: lists of which the strictest counts, and only the first can allow anything.
 using PermissionRuleLists = std::vector<std::vector<PermissionRule>>;
+std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
+                                          const std::vector<PermissionIntent>& intents,
+                                          RealPaths& paths);
 
-// Which of several commands in a line the rules deny. Blank when it's the only one, or nobody can
-// tell.
-std::string refused_command(const PermissionRuleLists& lists, std::string_view tool,
-                            const PermissionIntent& line, RealPaths& paths);
+// Because of which of its commands the rules say that of a line, but for those that `may_look`
+// anyway. Blank when it's the only one, or nobody can tell.
+std::string command_with(std::optional<PermissionEffect> effect, const PermissionRuleLists& lists,
+                         std::string_view tool, const PermissionIntent& line, bool may_look,
+                         RealPaths& paths);
 
 // Whether a line may run a command that a rule forbids or asks about, and only the shell knows.
 bool may_be_forbidden(const std::vector<PermissionRule>& rules, std::string_view tool,

@@ -191,7 +191,8 @@ TEST_F(PermissionPatternsTest, AListOfAllowedCommandsLetsThemRunTogether) {
     EXPECT_EQ(effect_of(lists[0], "ExecCommand", {intent}, paths), refused.empty() ? allow : deny)
         << line;
     if (refused.empty()) continue;
-    EXPECT_EQ(refused_command(lists, "ExecCommand", intent, paths), refused == "?" ? "" : refused)
+    EXPECT_EQ(command_with(PermissionEffect::deny, lists, "ExecCommand", intent, false, paths),
+              refused == "?" ? "" : "`" + refused + "`")
         << line;
   }
 }

@@ -7,6 +7,7 @@
 
 #include "agent/permission/git_call.h"
 #include "agent/permission/program_table.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -486,17 +487,21 @@ bool does_more(const ShellCommand& command) {
 
 bool only_serves_others(const ShellCommand& command) {
   constexpr std::string_view kPassOn[] = {"tr", "uniq", "wc"};  // beside those that show files
+  constexpr std::string_view kSayLittle[] = {"cd", "echo", "true", "date", "pwd", "sleep"};
+  constexpr std::string_view kStart[] = {"time", "timeout", "nice"};
   const auto& words = command.words;
   if (words.empty() || !command.inputs.empty() || !command.outputs.empty()) return false;
   const std::string name = system_program(words[0].text);
-  if (name == "cd" || name == "echo" || name == "true") {
+  const auto touched = name.empty() ? std::nullopt : touched_by(command);
+  const bool starts = contains(kStart, name);
+  if (starts || contains(kSayLittle, name)) {
     const bool is_plain = std::ranges::all_of(words, [](const ShellWord& word) {
       return (!word.is_unknown && !word.is_open) ||
              (word.text.ends_with("$?") && word.text.find('$') == word.text.size() - 2);
     });
-    return is_plain && (name != "cd" || (words.size() == 2 && !words[1].text.starts_with('-')));
+    if (name == "cd") return is_plain && words.size() == 2 && !words[1].text.starts_with('-');
+    return is_plain && touched && (starts ? !touched->does_more : touched->only_reads);
   }
-  const auto touched = name.empty() ? std::nullopt : touched_by(command);
   return command.reads_pipe && touched && touched->only_reads && !touched->tells_keys &&
          (touched->shows_files || contains(kPassOn, name)) &&
          words_shown(command, *touched).empty();

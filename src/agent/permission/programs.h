@@ -49,7 +49,7 @@ std::optional<Touched> touched_by(const ShellCommand& command);
 bool does_more(const ShellCommand& command);
 
 // Whether it is no deed of its own beside the others of its line: it goes to a folder, prints a
-// text that stands there, or passes on what another command says.
+// text that stands there, starts another command, or passes on what that says.
 bool only_serves_others(const ShellCommand& command);
 
 // The files that a command shows or copies, and the directories in which it searches, also the one

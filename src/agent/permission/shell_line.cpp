@@ -75,7 +75,8 @@ class LineReader {
     bool is_quoted, is_indented;
   };
 
-  void is_odd() { line_.is_clear = false; }
+  void starts() { line_.is_clear = false; }  // see `only_starts`
+  void is_odd() { line_.is_clear = line_.only_starts = false; }
   void is_lost() {
     is_odd();
     line_.is_lost = true;
@@ -177,11 +178,13 @@ class LineReader {
     for (const ShellCommand& part : std::span(line_.commands).subspan(begin)) {
       for (const ShellWord& value : part.words) line_.variables.push_back({name, value});
     }
+    if (rest_.starts_with('#')) is_lost();  // which is no comment there
   }
 
   // Variables that get their values as the words of a command.
   void note_variables(const ShellCommand& command) {
-    constexpr std::string_view kSet[] = {"export", "local", "declare", "typeset", "readonly"};
+    constexpr std::string_view kSet[] = {"export",   "local", "declare", "typeset",
+                                         "readonly", "env",   "time",    "sudo"};
     constexpr std::string_view kRead[] = {"read", "mapfile", "readarray"};
     const auto& words = command.words;
     if (words.empty()) return;
@@ -218,10 +221,11 @@ class LineReader {
     for (; !words.empty() && contains(kBeforeCommands, words[0].text); words.erase(words.begin())) {
       found.runs_for_all = false;
     }
+    if (words.size() < given) is_odd();
     for (; !words.empty() && is_assignment(words[0].text); words.erase(words.begin())) {
       note_value(words[0]);
+      starts();
     }
-    if (words.size() < given) is_odd();
     if (found.source.empty() && found.inputs.size() == 1) {
       found.source = as_source("cat " + shell_quote(found.inputs[0].text));
     }
@@ -235,7 +239,7 @@ class LineReader {
     line_.commands.push_back(std::move(found));
     for (const std::string& script : started.scripts) add_inner(script, gets_more, source);
     for (ShellCommand inner : started.commands) {
-      is_odd();
+      starts();
       inner.runs_for_all = false;
       if (inner.source.empty()) inner.source = source;
       if (depth_ < kDeepest) {
@@ -343,7 +347,7 @@ class LineReader {
         word_.is_open = true;
         return read_backticks();
       case '\\':
-        if (skip("\n")) return is_odd();
+        if (skip("\n")) return starts();
         is_quoted_ = true;
         if (skip("$")) return add_dollar();
         return add(rest_.empty() ? c : take());
@@ -551,7 +555,8 @@ class LineReader {
   }
 
   void read_output() {
-    if (take_number() == "2" && skip_harmless_target()) return;
+    const bool is_of_errors = take_number() == "2";
+    if (skip_harmless_target()) return is_of_errors ? void() : starts();
     is_odd();
     end_word();
     if (skip("(")) return read_process();
@@ -566,7 +571,7 @@ class LineReader {
   bool skip_harmless_target() {
     const std::string_view behind = trim_start(rest_.substr(0, rest_.find('\n')));
     const bool joined = behind.starts_with('&');
-    const std::size_t end = std::min(behind.find_first_of(" \t\r\n&;|>", joined), behind.size());
+    const std::size_t end = std::min(behind.find_first_of(" \t\r\n&;|>)", joined), behind.size());
     const std::string_view target = behind.substr(0, end);
     // "nul" would be a file here.
     if (target != "&1" && target != "/dev/null" && !equal_ignoring_case(target, "$null")) {

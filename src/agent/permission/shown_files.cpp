@@ -13,7 +13,6 @@
 #include "agent/permission/git_call.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
-#include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
 #include "base/files/is_within.h"
@@ -352,8 +351,11 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
     if (kept.note_real) kept.note_real(file, real);
   };
   also_copies.hold = [&](const path& file) {
+    // A pattern means what is in its folder.
+    const bool is_pattern = file.native().find_first_of("*?[") != std::string::npos;
+    const path place = is_pattern ? file.parent_path() : file;
     const bool may_be_copy = has_copied && !there.contains(file);
-    if (may_be_copy && around.look_at(file, directory).real.empty()) found = kNobodyKnows;
+    if (may_be_copy && around.look_at(place, directory).real.empty()) found = kNobodyKnows;
     return kept.hold(file);
   };
   walk.run([&](const ShellCommand& command, const path& place) {

@@ -4,7 +4,6 @@
 #include <ranges>
 #include <set>
 
-#include "agent/permission/dangerous_command.h"
 #include "agent/permission/published_secrets.h"
 #include "agent/tool_effects.h"
 #include "base/log/log.h"
@@ -21,16 +20,6 @@ namespace {
 
 // Of what an agent tells somebody.
 constexpr std::size_t kMostTold = 300;
-
-// Why the user should look twice, if so.
-std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intents) {
-  for (const auto& intent : intents) {
-    const auto* shell = intent.as<ExecShellIntent>();
-    if (!shell) continue;
-    if (auto reason = classify_dangerous_command(shell->command)) return std::string(*reason);
-  }
-  return std::nullopt;
-}
 
 // Who has read "all edits in src" means whatever tool makes them.
 bool is_about_tool(const SessionPermissionGrant& grant, std::string_view tool,
@@ -117,7 +106,7 @@ std::string said_of_always(const std::vector<PermissionIntent>& intents,
 // With all that the user has to know before he allows it. Finding that out can take a while.
 DaemonPermissionBroker::Pending DaemonPermissionPort::question_about(
     const PermissionRequest& request, const std::vector<PermissionIntent>& intents,
-    const std::optional<std::string>& danger, const Moment& now, RealPaths& paths) const {
+    const Verdict& verdict, const Moment& now, RealPaths& paths) const {
   DaemonPermissionBroker::Pending question{.call_id = request.call_id,
                                            .session_id = session_id_,
                                            .round_id = now.round_id,
@@ -152,8 +141,8 @@ DaemonPermissionBroker::Pending DaemonPermissionPort::question_about(
       question.description += " (" + it + ")";
     }
   }
-  question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description
-                                : question.description + said_of_always(meant, paths.root());
+  question.description = with_reason(verdict, question.description);
+  if (verdict.danger.empty()) question.description += said_of_always(meant, paths.root());
   if (!is_note) question.meant = std::move(meant);
   return question;
 }
@@ -168,7 +157,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
                           .rules = rules,
                           .needs_user = request.needs_user,
                           .looked_in_vain = request.looked_in_vain && !is_alone};
-  const Verdict verdict = judge(standing, request.tool_name, request.intents, request.reads, paths);
+  Verdict verdict = judge(standing, request.tool_name, request.intents, request.reads, paths);
   if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
   // The end of a background job begins a turn of its own, which has only the limits of the session.
   if (mode == DaemonPermissionMode::read_only && is_same_tool(request.tool_name, "job_start") &&
@@ -192,9 +181,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     return ApprovalDecision::approve(may_only_look);
   }
 
-  const auto danger = needs_word.empty() ? danger_of(intents) : std::optional(needs_word);
+  if (!needs_word.empty()) verdict.why = verdict.danger = needs_word;
   const auto answered_before = [&]() -> std::optional<ApprovalDecision> {
-    if (danger) return std::nullopt;  // no other answer covers that
+    if (!verdict.danger.empty()) return std::nullopt;  // no other answer covers that
     const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
     if (!answer) return std::nullopt;
     return *answer ? ApprovalDecision::approve()
@@ -229,10 +218,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     return ApprovalDecision::deny("it would fail");
   }
   log(LogLevel::info, "permissions",
-      fill_in("Asks about `{}` ({}): {}", request.tool_name, request.call_id,
-              needs_word.empty() ? verdict.why : needs_word));
+      fill_in("Asks about `{}` ({}): {}", request.tool_name, request.call_id, verdict.why));
   ApprovalDecision answer =
-      broker_->ask(question_about(request, intents, danger, now, paths), events_);
+      broker_->ask(question_about(request, intents, verdict, now, paths), events_);
   if (!answer.approved()) return answer;
   // The question may have been open for hours, and the user has forbidden more since then.
   const PermissionRuleLists rules_now = rules_for(request);

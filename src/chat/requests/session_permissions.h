@@ -49,8 +49,8 @@ class DaemonPermissionPort : public PermissionPort {
   ApprovalDecision decide(const PermissionRequest& request);
   DaemonPermissionBroker::Pending question_about(const PermissionRequest& request,
                                                  const std::vector<PermissionIntent>& intents,
-                                                 const std::optional<std::string>& danger,
-                                                 const Moment& now, RealPaths& paths) const;
+                                                 const Verdict& verdict, const Moment& now,
+                                                 RealPaths& paths) const;
   PermissionRuleLists rules_for(const PermissionRequest& request) const;
 
   const std::shared_ptr<DaemonPermissionBroker> broker_;

@@ -62,33 +62,38 @@ bool shows(const Json& input, const Json& arguments) {
 void AllowedCalls::note(const acp::PermissionRequest& request,
                         const acp::PermissionResponse& answer) {
   constexpr std::ptrdiff_t kMost = 32;
-  const auto kind = kind_of(answer, request.options);
-  const bool always = kind == acp::PermissionKind::allow_always;
-  if (!always && kind != acp::PermissionKind::allow_once) return;
+  constexpr auto kOnce = acp::PermissionKind::allow_once;
+  const auto how = kind_of(answer, request.options);
+  const bool always = how == acp::PermissionKind::allow_always;
+  if (!always && how != kOnce) return;
   const Json input = request.tool_call.raw_input.value_or(Json());
   auto name = first_text(input, {"ToolName", "toolName", "tool_name", "tool"});
   // Who always allows "ls" hasn't allowed a tool that is named beside it.
   if (always && !arguments_in(input)) name.reset();
   const auto allowed = allowed_.lock();
-  if (std::ranges::count(*allowed, false, &Allowed::always) >= kMost) {
-    allowed->erase(std::ranges::find(*allowed, false, &Allowed::always));
+  if (std::ranges::count(*allowed, kOnce, &Allowed::how) >= kMost) {
+    allowed->erase(std::ranges::find(*allowed, kOnce, &Allowed::how));
   }
   allowed->push_back({to_lower(trim(name ? *name : request.tool_call.title.value_or(""))),
-                      always ? std::nullopt : std::optional(input), always});
+                      always ? std::nullopt : std::optional(input), *how});
 }
 
 void AllowedCalls::allow_always(std::string_view tool, const Json& arguments) {
-  allowed_.lock()->push_back({std::string(tool), arguments, true});
+  allowed_.lock()->push_back({std::string(tool), arguments, acp::PermissionKind::allow_always});
 }
 
-bool AllowedCalls::take(std::string_view tool, const Json& arguments) {
+std::optional<acp::PermissionKind> AllowedCalls::take(std::string_view tool,
+                                                      const Json& arguments) {
   const auto allowed = allowed_.lock();
-  const auto found = std::ranges::find_if(*allowed, [&](const Allowed& it) {
-    return names_tool(it.name, tool) && (!it.input || shows(*it.input, arguments));
-  });
-  if (found == allowed->end()) return false;
-  if (!found->always) allowed->erase(found);
-  return true;
+  // What he has said last counts.
+  const auto found =
+      std::ranges::find_if(allowed->rbegin(), allowed->rend(), [&](const Allowed& it) {
+        return names_tool(it.name, tool) && (!it.input || shows(*it.input, arguments));
+      });
+  if (found == allowed->rend()) return std::nullopt;
+  const acp::PermissionKind how = found->how;
+  if (how == acp::PermissionKind::allow_once) allowed->erase(std::prev(found.base()));
+  return how;
 }
 
 }  // namespace brask

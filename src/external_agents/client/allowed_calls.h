@@ -19,14 +19,14 @@ class AllowedCalls {
   // From now on he has allowed this call, however often it comes. Another text is another call.
   void allow_always(std::string_view tool, const Json& arguments);
 
-  // Whether the user has allowed this call, and hasn't seen it made yet.
-  bool take(std::string_view tool, const Json& arguments);
+  // How the user has allowed this call, if he has: always, or once and hasn't seen it made yet.
+  std::optional<acp::PermissionKind> take(std::string_view tool, const Json& arguments);
 
  private:
   struct Allowed {
     std::string name;           // as the agent calls the tool
     std::optional<Json> input;  // nothing for all calls of the tool
-    bool always;
+    acp::PermissionKind how;
   };
   Guarded<std::vector<Allowed>> allowed_;
 };

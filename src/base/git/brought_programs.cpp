@@ -13,7 +13,6 @@
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
-#include "base/git/trusted.h"
 #include "base/text/ascii.h"
 
 namespace brask {
@@ -56,12 +55,13 @@ bool is_harmless(const std::string& setting) {
 // Whether a link leads out of a repository, by its real path. Git writes behind links, such as the
 // name of a branch into a log, and that may be any file of the user's.
 bool leads_out(const fs::path& repository) {
-  // Below these all files are named by what they hold, or belong to a submodule.
-  static const std::set<fs::path> kMany = {"annex", "lfs", "modules", "objects"};
+  // Below these, and "objects/12", all files are named by what they hold, or belong to a submodule.
+  static const std::set<fs::path> kMany = {"annex/objects", "lfs/objects", "modules"};
   std::vector<fs::path> folders = {repository};
   while (!folders.empty()) {
     const fs::path folder = std::move(folders.back());
     folders.pop_back();
+    const bool has_objects = folder == repository / "objects";
     std::error_code error, is_gone;
     // A folder itself says which of its entries are links. There may be a file for each branch.
     for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
@@ -70,7 +70,8 @@ bool leads_out(const fs::path& repository) {
         const fs::path target = folder / fs::read_symlink(place, is_gone);
         if (!is_within(fs::weakly_canonical(target, is_gone), repository)) return true;
       } else if (it->is_directory(is_gone) &&
-                 !(folder == repository && kMany.contains(place.filename()))) {
+                 !(has_objects && place.filename().native().size() == 2) &&
+                 !kMany.contains(place.lexically_relative(repository))) {
         folders.push_back(place);
       }
     }
@@ -78,40 +79,24 @@ bool leads_out(const fs::path& repository) {
   return false;
 }
 
-// Each of them may name a server by its address.
-const std::set<std::string_view> kServers = {"branch.pushremote", "branch.remote",
-                                             "remote.pushdefault", "remote.pushurl", "remote.url"};
-
-struct Reader {
-  const ItsPrograms runs;
-  bool has_found = false;
-  std::vector<fs::path> servers = {};
-  std::set<fs::path> seen = {};
-
-  void read(const GitDirectories& git) {
-    // A tree that is set apart has settings of its own, and links to the rest.
-    for (const fs::path& it : std::set{git.shared, settings_directory(git.own), git.own}) {
-      for (const char* name : {"config", "config.worktree"}) read_settings(it / name, git.top);
-      const auto is_hook = [](const fs::path& hook) {
-        std::error_code error;
-        return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
-               ::access(hook.c_str(), X_OK) == 0;
-      };
-      has_found |=
-          runs == ItsPrograms::all && std::ranges::any_of(entries_in(it / "hooks"), is_hook);
-      // Git still reads what its first versions wrote of servers.
-      for (const char* old : {"remotes", "branches"}) has_found |= !entries_in(it / old).empty();
-    }
-    std::error_code is_gone;
-    const fs::path repository = fs::weakly_canonical(git.shared, is_gone);
-    has_found |= runs != ItsPrograms::filters && leads_out(repository);
-  }
-
-  void read_settings(const fs::path& file, const fs::path& top) {
+bool has_hooks(const fs::path& directory) {
+  return std::ranges::any_of(entries_in(directory / "hooks"), [](const fs::path& hook) {
     std::error_code error;
-    if (!fs::exists(file, error) && !error) return;
-    if (!seen.insert(fs::weakly_canonical(file, error)).second) return;
-    has_found |= error || !readable_file(file, kLargestSettings);
+    return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
+           ::access(hook.c_str(), X_OK) == 0;
+  });
+}
+
+// Whether any in these files starts a program, or in those that they include.
+bool have_programs(std::vector<fs::path> files, ItsPrograms runs) {
+  std::set<fs::path> seen;
+  while (!files.empty()) {
+    const fs::path file = std::move(files.back());
+    files.pop_back();
+    std::error_code error;
+    if (!fs::exists(file, error) && !error) continue;
+    if (!seen.insert(fs::weakly_canonical(file, error)).second) continue;
+    if (error || !readable_file(file, kLargestSettings)) return true;
     for (const GitSetting& it : settings_in(file)) {
       const std::string section =
           to_lower(it.section.substr(0, it.section.find_first_of(". \t\"")));
@@ -119,45 +104,36 @@ struct Reader {
       const std::string value = it.value.value_or("true");
       if (name == "include.path" || name == "includeif.path") {
         // "~/x", and what later versions of git read there.
-        const bool is_plain = value.find_first_of("%:~") != 0;
-        has_found |= !is_plain;
-        if (is_plain) read_settings(file.parent_path() / value, top);
+        if (value.find_first_of("%:~") == 0) return true;
+        files.push_back(file.parent_path() / value);
         continue;
       }
-      if (kServers.contains(name) && runs == ItsPrograms::all) note_server(value, top);
       // Only who looks has differences shown by programs.
       const bool is_needless = (name == "core.hookspath" && runs != ItsPrograms::all) ||
                                // Git gets another one (run_git.cpp).
                                (name == "core.sshcommand" && runs == ItsPrograms::all_but_hooks) ||
                                (section == "diff" && runs != ItsPrograms::filters);
-      has_found |= !is_needless && !is_harmless(name) && !is_harmless(section + ".*") &&
-                   !is_harmless(name + "=" + value);
+      if (!is_needless && !is_harmless(name) && !is_harmless(section + ".*") &&
+          !is_harmless(name + "=" + value)) {
+        return true;
+      }
     }
   }
-
-  void note_server(const std::string& address, const fs::path& top) {
-    constexpr std::string_view kFile = "file://";
-    const bool is_file = address.starts_with(kFile);
-    if (!is_file && address.find(':') < address.find('/')) return;
-    has_found |= address.find_first_of("~%") != address.npos;  // these mean more to git than to us
-    for (const char* ending : {"", ".git"}) {
-      servers.push_back(top / (address.substr(is_file ? kFile.size() : 0) + ending));
-    }
-  }
-};
+  return false;
+}
 
 }  // namespace
 
 bool brings_programs(const GitDirectories& git, ItsPrograms runs) {
-  Reader reader{runs};
-  reader.read(git);
-  // Who pushes to a folder starts the hooks there as well.
-  for (const fs::path& it : std::exchange(reader.servers, {})) {
-    std::error_code error;
-    const auto server = fs::exists(it, error) ? nearest_repository(it) : std::nullopt;
-    if (server && !has_yes(*server)) reader.read(*server);
+  std::vector<fs::path> settings;
+  // A tree that is set apart has settings of its own, and links to the rest.
+  for (const fs::path& it : std::set{git.shared, settings_directory(git.own), git.own}) {
+    if (runs == ItsPrograms::all && has_hooks(it)) return true;
+    settings.insert(settings.end(), {it / "config", it / "config.worktree"});
   }
-  return reader.has_found;
+  std::error_code is_gone;
+  return have_programs(std::move(settings), runs) ||
+         (runs != ItsPrograms::filters && leads_out(fs::weakly_canonical(git.shared, is_gone)));
 }
 
 }  // namespace brask

@@ -86,13 +86,14 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
        {"cp $(which true) .git/hooks/pre-commit", "git config core.hooksPath hooks",
         "git config filter.lfs.clean 'git-lfs clean -- %f; ./x'", "git config core.sshCommand ./x",
         "git config core.fsmonitor ./x", "git config remote.origin.uploadpack ./x",
-        "git clone -q --bare . x; cp $(which true) x/hooks/update; git config remote.x.pushurl x",
         "git config credential.helper '!./x'", "git config submodule.x.update '!./x'",
-        "git config new.program ./x", "mkdir .git/remotes; echo URL: ../x > .git/remotes/origin",
+        "git config new.program ./x",
         "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
         "echo '[Core \"\"] # [user]' > more; echo '[core]GITPROXY=\\' >> more; echo ./x >> more; "
         "git config includeIf.onbranch:later.path ../more",
-        "ln -sf ../../../later .git/logs/HEAD", "rm -r .git; cp -r ../repository/.git docs",
+        "ln -sf ../../../later .git/logs/HEAD",
+        "ln -s ../../../../later .git/objects/info/commit-graph",
+        "rm -r .git; cp -r ../repository/.git docs",
         "git clone -q ../repository part; git add part; git -C part config core.editor ./x"}) {
     const std::string place = std::to_string(++number);
     sh("git clone -q . ../" + place + "; cd ../" + place + "; " + brought);
@@ -243,7 +244,16 @@ TEST_F(TrustTest, TakesNoOtherRepositoryForASubmodule) {
   EXPECT_EQ(parts_of(work.path()).size(), 1u);
 }
 
-TEST_F(TrustTest, LeavesItToGitToSayWhatIsWrongWithAnIndex) {
+TEST_F(TrustTest, LeavesItToGitToSayWhatIsWrong) {
+  // Whoever follows each of them from the last has no room left at some point.
+  for (int number = 0; number < 20'000; ++number) {
+    work.write(".git/" + std::to_string(number),
+               "[include]path=" + std::to_string(number + 1) + "\n");
+  }
+  const std::string settings = read_file(work / ".git/config").value();
+  work.write(".git/config", settings + "[include]path=0\n");
+  EXPECT_THAT(run_git(work.path(), {"status"}).errors, testing::HasSubstr("include depth"));
+  work.write(".git/config", settings);
   work.write(".git/index", "damaged");
   EXPECT_THAT(run_git(work.path(), {"status"}).errors, testing::HasSubstr("index file"));
   EXPECT_TRUE(run_git(work.path(), {"log"}).status.success());

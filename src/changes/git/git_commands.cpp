@@ -133,7 +133,7 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
     if (it.mode != "160000") continue;
     const auto place = tree->top / it.path, kept = tree->shared / "modules" / it.path;
     if (const auto strange = strange_part(is_missing(place / ".git") ? kept : place)) {
-      throw Failure("git_repository_untrusted: " + strange->native());
+      throw Failure(question_about(*strange));
     }
   }
   const auto names = unknown_in_the_way(tree->top, coming);

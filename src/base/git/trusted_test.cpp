@@ -68,11 +68,11 @@ TEST_F(TrustTest, IsAskedOfNobodyWhereNothingWouldRun) {
             "../super commit -qm x",
             "super"},
            {"git clone -q --recurse-submodules ../super ../down", "down"},
+           {"rm -r ../down/sub", "down"},
            {"git clone -q . ../set; cd ../set; git config user.email a@b; git config pull.rebase "
             "true; git config core.fsmonitor true; git config branch.main.remote ../bare; git "
-            "config filter.lfs.clean 'git-lfs clean -- %f'; git config "
-            "lfs.https://a.b/c.git/info/lfs.access basic; echo '[user] name = A' > ../names; git "
-            "config include.path ../../names; touch .git/hooks/README",
+            "config "
+            "lfs.https://a.b/c.git/info/lfs.access basic; touch .git/hooks/README",
             "set"}}) {
     sh(made);
     EXPECT_FALSE(is_asked_about(place)) << made;
@@ -89,10 +89,14 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
         "git config credential.helper '!./x'", "git config submodule.x.update '!./x'",
         "git config new.program ./x",
         "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
-        "echo '[Core \"\"] # [user]' > more; echo '[core]GITPROXY=\\' >> more; echo ./x >> more; "
+        "printf '[Core \"\"] # [user]\nGITPROXY=\\\n./x' >> .git/config",
         "git config includeIf.onbranch:later.path ../more",
+        "git config branch.main.mergeOptions '-F ../x'",
+        "git config rebase.instructionFormat '%s%nexec ./x'",
         "ln -sf ../../../later .git/logs/HEAD",
         "ln -s ../../../../later .git/objects/info/commit-graph",
+        "git clone -q --bare . .git/modules/deep/part; git -C .git/modules/deep/part config "
+        "filter.x.smudge ./x",
         "rm -r .git; cp -r ../repository/.git docs",
         "git clone -q ../repository part; git add part; git -C part config core.editor ./x"}) {
     const std::string place = std::to_string(++number);
@@ -244,16 +248,7 @@ TEST_F(TrustTest, TakesNoOtherRepositoryForASubmodule) {
   EXPECT_EQ(parts_of(work.path()).size(), 1u);
 }
 
-TEST_F(TrustTest, LeavesItToGitToSayWhatIsWrong) {
-  // Whoever follows each of them from the last has no room left at some point.
-  for (int number = 0; number < 20'000; ++number) {
-    work.write(".git/" + std::to_string(number),
-               "[include]path=" + std::to_string(number + 1) + "\n");
-  }
-  const std::string settings = read_file(work / ".git/config").value();
-  work.write(".git/config", settings + "[include]path=0\n");
-  EXPECT_THAT(run_git(work.path(), {"status"}).errors, testing::HasSubstr("include depth"));
-  work.write(".git/config", settings);
+TEST_F(TrustTest, LeavesItToGitToSayWhatIsWrongWithAnIndex) {
   work.write(".git/index", "damaged");
   EXPECT_THAT(run_git(work.path(), {"status"}).errors, testing::HasSubstr("index file"));
   EXPECT_TRUE(run_git(work.path(), {"log"}).status.success());

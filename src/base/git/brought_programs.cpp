@@ -33,18 +33,18 @@ constexpr std::string_view kHarmless =
     "core.whitespace core.worktree credential.helper=cache extensions.* feature.* fetch.prune "
     "gc.auto gitflow.* gpg.format gui.* http.postbuffer index.* lfs.access lfs.locksverify "
     "lfs.repositoryformatversion maintenance.* merge.conflictstyle merge.ff merge.tool pull.* "
-    "push.* rebase.autosquash rebase.autostash remote.fetch remote.followremotehead "
-    "remote.gh-resolved remote.mirror remote.partialclonefilter remote.promisor remote.prune "
-    "remote.push remote.pushdefault remote.pushurl remote.tagopt remote.url rerere.* status.* "
-    "submodule.active submodule.branch submodule.ignore submodule.recurse "
-    "submodule.update=checkout submodule.update=none submodule.url tag.* user.* ";
+    "push.* rebase.autosquash rebase.autostash receive.denynonfastforwards remote.fetch "
+    "remote.followremotehead remote.gh-resolved remote.mirror remote.partialclonefilter "
+    "remote.promisor remote.prune remote.push remote.pushdefault remote.pushurl remote.tagopt "
+    "remote.url rerere.* status.* submodule.active submodule.branch submodule.ignore "
+    "submodule.recurse submodule.update=checkout submodule.update=none submodule.url tag.* user.* ";
 
 bool is_harmless(const std::string& setting) {
   return kHarmless.find(" " + setting + " ") != kHarmless.npos;
 }
 
-bool has_hooks(const fs::path& directory) {
-  return std::ranges::any_of(entries_in(directory / "hooks"), [](const fs::path& hook) {
+bool has_hooks(const fs::path& folder) {
+  return std::ranges::any_of(entries_in(folder), [](const fs::path& hook) {
     std::error_code error;
     return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
            ::access(hook.c_str(), X_OK) == 0;
@@ -72,9 +72,17 @@ bool has_programs(const fs::path& settings, ItsPrograms runs) {
 }
 
 bool has_any(const fs::path& directory, ItsPrograms runs) {
-  return (runs == ItsPrograms::all && has_hooks(directory)) ||
+  return (runs == ItsPrograms::all && has_hooks(directory / "hooks")) ||
          has_programs(directory / "config", runs) ||
          has_programs(directory / "config.worktree", runs);
+}
+
+// The user may have each repository look for hooks in a folder of its tree.
+bool has_hooks_in_tree(const fs::path& top) {
+  return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
+    const fs::path folder = git_setting(file, "core", "hooksPath").value_or("~");
+    return folder.is_relative() && !folder.native().starts_with('~') && has_hooks(top / folder);
+  });
 }
 
 // Whether there is more in a repository, by its real path, than it has for all. Git keeps
@@ -119,6 +127,7 @@ bool brings_programs(const GitDirectories& git, ItsPrograms runs) {
   const auto brings_any = [&](const fs::path& it) { return has_any(it, runs); };
   std::error_code is_gone;
   return std::ranges::any_of(places, brings_any) ||
+         (runs == ItsPrograms::all && has_hooks_in_tree(git.top)) ||
          (runs != ItsPrograms::filters &&
           hides_any(fs::weakly_canonical(git.shared, is_gone), runs));
 }

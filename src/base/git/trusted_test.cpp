@@ -113,6 +113,16 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
   EXPECT_TRUE(is_asked_about("sent"));
 }
 
+TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForHooksInTheTree) {
+  sh("git clone -q . ../mine; cd ../mine; mkdir hooks; cp $(which true) hooks/pre-commit");
+  for (const fs::path& hooks : {fs::path("hooks"), outside / "mine/hooks"}) {
+    work.write(outside / "settings", "[core]\nhooksPath = " + hooks.native() + "\n");
+    ::setenv("GIT_CONFIG_GLOBAL", (outside / "settings").c_str(), 1);
+    EXPECT_EQ(is_asked_about("mine"), hooks.is_relative());
+  }
+  ::unsetenv("GIT_CONFIG_GLOBAL");
+}
+
 // In a cage a stranger's programs still write to his repository.
 TEST_F(TrustTest, IsNotForThemToGive) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";

@@ -31,13 +31,14 @@ constexpr std::string_view kHarmless =
     "core.quotepath core.repositoryformatversion core.safecrlf core.sharedrepository "
     "core.sparsecheckout core.sparsecheckoutcone core.symlinks core.untrackedcache "
     "core.whitespace core.worktree credential.helper=cache extensions.* feature.* fetch.prune "
-    "gc.auto gitflow.* gpg.format gui.* http.postbuffer index.* lfs.access lfs.locksverify "
-    "lfs.repositoryformatversion maintenance.* merge.conflictstyle merge.ff merge.tool pull.* "
-    "push.* rebase.autosquash rebase.autostash receive.denynonfastforwards remote.fetch "
-    "remote.followremotehead remote.gh-resolved remote.mirror remote.partialclonefilter "
-    "remote.promisor remote.prune remote.push remote.pushdefault remote.pushurl remote.tagopt "
-    "remote.url rerere.* status.* submodule.active submodule.branch submodule.ignore "
-    "submodule.recurse submodule.update=checkout submodule.update=none submodule.url tag.* user.* ";
+    "gc.auto gc.packrefs gitflow.* gpg.format gui.* http.postbuffer index.* lfs.access "
+    "lfs.locksverify lfs.repositoryformatversion maintenance.* merge.conflictstyle merge.ff "
+    "merge.tool pull.* push.* rebase.autosquash rebase.autostash receive.denynonfastforwards "
+    "remote.fetch remote.followremotehead remote.gh-resolved remote.mirror "
+    "remote.partialclonefilter remote.promisor remote.prune remote.push remote.pushdefault "
+    "remote.pushurl remote.tagopt remote.url rerere.* status.* submodule.active submodule.branch "
+    "submodule.ignore submodule.recurse submodule.update=checkout submodule.update=none "
+    "submodule.url tag.* user.* ";
 
 bool is_harmless(const std::string& setting) {
   return kHarmless.find(" " + setting + " ") != kHarmless.npos;
@@ -96,21 +97,20 @@ bool hides_any(const fs::path& repository, ItsPrograms runs) {
     const fs::path folder = std::move(folders.back());
     folders.pop_back();
     std::error_code error, is_gone;
-    if (fs::exists(folder / "objects", is_gone) && has_any(folder, runs)) return true;
-    // One may have its settings elsewhere.
-    if (fs::exists(folder / "commondir", is_gone) &&
-        !is_within(fs::weakly_canonical(settings_directory(folder), is_gone), repository)) {
-      return true;
-    }
     const bool has_objects = folder == repository / "objects";
     // A folder itself says which of its entries are links. There may be a file for each branch.
     for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
-      const fs::path& place = it->path();
+      const fs::path &place = it->path(), name = place.filename();
+      if (name == "objects" && has_any(folder, runs)) return true;
+      // A submodule may have its settings elsewhere.
+      if (name == "commondir" &&
+          !is_within(fs::weakly_canonical(settings_directory(folder), is_gone), repository)) {
+        return true;
+      }
       if (it->is_symlink(is_gone)) {
         const fs::path target = folder / fs::read_symlink(place, is_gone);
         if (!is_within(fs::weakly_canonical(target, is_gone), repository)) return true;
-      } else if (it->is_directory(is_gone) &&
-                 !(has_objects && place.filename().native().size() == 2) &&
+      } else if (it->is_directory(is_gone) && !(has_objects && name.native().size() == 2) &&
                  !kMany.contains(place.lexically_relative(repository))) {
         folders.push_back(place);
       }

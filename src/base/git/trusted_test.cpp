@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "base/files/read_file.h"
+#include "base/git/apart_tree.h"
 #include "base/git/git_error.h"
 #include "base/git/git_index.h"
 #include "base/git/run_git.h"
@@ -78,6 +79,9 @@ TEST_F(TrustTest, IsAskedOfNobodyWhereNothingWouldRun) {
     EXPECT_FALSE(is_asked_about(place)) << made;
     EXPECT_TRUE(status(place).status.success()) << made;
   }
+  // Nor where all that there is comes from us.
+  set_apart(outside / "beside");
+  for (const char* place : {"bare", "beside"}) EXPECT_FALSE(is_asked_about(place)) << place;
 }
 
 TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {

@@ -27,18 +27,20 @@ constexpr std::string_view kHarmless =
     " advice.* alias.* author.* branch.* color.* commit.gpgsign committer.* core.attributesfile "
     "core.autocrlf core.bare core.commentchar core.editor=nano core.editor=vi core.editor=vim "
     "core.eol core.excludesfile core.filemode core.fsmonitor=false core.fsmonitor=true "
-    "core.ignorecase core.logallrefupdates core.multipackindex core.pager core.precomposeunicode "
-    "core.quotepath core.repositoryformatversion core.safecrlf core.sharedrepository "
-    "core.sparsecheckout core.sparsecheckoutcone core.symlinks core.untrackedcache "
-    "core.whitespace core.worktree credential.helper=cache extensions.* feature.* fetch.prune "
-    "gc.auto gc.packrefs gitflow.* gpg.format gui.* http.postbuffer index.* lfs.access "
-    "lfs.locksverify lfs.repositoryformatversion maintenance.* merge.conflictstyle merge.ff "
-    "merge.tool pull.* push.* rebase.autosquash rebase.autostash receive.denynonfastforwards "
-    "remote.fetch remote.followremotehead remote.gh-resolved remote.mirror "
-    "remote.partialclonefilter remote.promisor remote.prune remote.push remote.pushdefault "
-    "remote.pushurl remote.tagopt remote.url rerere.* status.* submodule.active submodule.branch "
-    "submodule.ignore submodule.recurse submodule.update=checkout submodule.update=none "
-    "submodule.url tag.* user.* ";
+    "core.ignorecase core.logallrefupdates core.longpaths core.multipackindex core.pager "
+    "core.precomposeunicode core.quotepath core.repositoryformatversion core.safecrlf "
+    "core.sharedrepository core.sparsecheckout core.sparsecheckoutcone core.symlinks "
+    "core.untrackedcache core.whitespace core.worktree credential.helper=cache extensions.* "
+    "feature.* fetch.prune fetch.prunetags fetch.recursesubmodules gc.auto gc.packrefs "
+    "gc.pruneexpire gc.reflogexpire gitflow.* gpg.format gui.* http.postbuffer index.* lfs.access "
+    "lfs.locksverify lfs.repositoryformatversion log.* maintenance.* merge.conflictstyle merge.ff "
+    "merge.renamelimit merge.renames merge.tool pull.* push.* rebase.autosquash rebase.autostash "
+    "rebase.updaterefs receive.denynonfastforwards remote.fetch remote.followremotehead "
+    "remote.gh-resolved remote.mirror remote.partialclonefilter remote.promisor remote.prune "
+    "remote.push remote.pushdefault remote.pushurl remote.tagopt remote.url rerere.* status.* "
+    "submodule.active submodule.branch submodule.ignore submodule.recurse "
+    "submodule.update=checkout submodule.update=merge submodule.update=none "
+    "submodule.update=rebase submodule.url tag.* user.* ";
 
 bool is_harmless(const std::string& setting) {
   return kHarmless.find(" " + setting + " ") != kHarmless.npos;

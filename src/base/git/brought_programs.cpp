@@ -13,7 +13,6 @@
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
-#include "base/git/trusted.h"
 #include "base/text/ascii.h"
 
 namespace brask {
@@ -22,55 +21,99 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Settings that start no program, or not with that value. Git has many others, and gets new ones.
+// What people and tools have in the settings of a repository, and what starts no program, or not
+// with that value. Git has many others, and gets new ones.
 constexpr std::string_view kHarmless =
-    " advice.* alias.* author.* blame.* branch.* checkout.* clean.* color.* commit.* committer.* "
-    "core.attributesfile core.autocrlf core.bare core.commentchar core.commitgraph "
-    "core.compression core.editor=emacs core.editor=nano core.editor=vi core.editor=vim core.eol "
-    "core.excludesfile core.filemode core.fsmonitor=false core.fsmonitor=true "
-    "core.hookspath=/dev/null core.ignorecase core.logallrefupdates core.multipackindex "
-    "core.pager core.precomposeunicode core.preloadindex core.quotepath "
-    "core.repositoryformatversion core.safecrlf core.sharedrepository core.sparsecheckout "
-    "core.sparsecheckoutcone core.symlinks core.untrackedcache core.whitespace core.worktree "
-    "credential.helper= credential.helper=cache credential.usehttppath credential.username "
-    "diff.algorithm diff.colormoved diff.renamelimit diff.renames diff.tool extensions.* "
-    "feature.* fetch.* filter.clean=git-lfs clean -- %f filter.process=git-lfs filter-process "
-    "filter.process=git-lfs filter-process --skip filter.required filter.smudge=git-lfs smudge -- "
-    "%f filter.smudge=git-lfs smudge --skip -- %f format.* gc.auto gc.pruneexpire gc.reflogexpire "
-    "gitflow.* gpg.format gui.* http.postbuffer http.version i18n.* index.* init.defaultbranch "
-    "lfs.access lfs.fetchexclude lfs.fetchinclude lfs.locksverify lfs.repositoryformatversion "
-    "lfs.url log.* maintenance.* merge.autostash merge.conflictstyle merge.ff merge.log "
-    "merge.name merge.renamelimit merge.renames merge.renormalize merge.stat merge.tool notes.* "
-    "pack.* pager.* protocol.version pull.* push.* rebase.* receive.* remote.fetch "
-    "remote.followremotehead remote.gh-resolved remote.mirror remote.partialclonefilter "
-    "remote.promisor remote.prune remote.prunetags remote.push remote.pushdefault remote.pushurl "
-    "remote.tagopt remote.url repack.* rerere.* revert.* stash.* status.* submodule.active "
-    "submodule.branch submodule.fetchjobs submodule.fetchrecursesubmodules submodule.ignore "
-    "submodule.recurse submodule.update=checkout submodule.update=merge submodule.update=none "
-    "submodule.update=rebase submodule.url tag.* uploadpack.* user.* ";
+    " advice.* alias.* author.* branch.* color.* commit.gpgsign committer.* core.attributesfile "
+    "core.autocrlf core.bare core.commentchar core.editor=nano core.editor=vi core.editor=vim "
+    "core.eol core.excludesfile core.filemode core.fsmonitor=false core.fsmonitor=true "
+    "core.ignorecase core.logallrefupdates core.longpaths core.multipackindex core.pager "
+    "core.precomposeunicode core.quotepath core.repositoryformatversion core.safecrlf "
+    "core.sharedrepository core.sparsecheckout core.sparsecheckoutcone core.symlinks "
+    "core.untrackedcache core.whitespace core.worktree credential.helper=cache extensions.* "
+    "feature.* fetch.prune fetch.prunetags fetch.recursesubmodules gc.auto gc.packrefs "
+    "gc.pruneexpire gc.reflogexpire gitflow.* gpg.format gui.* http.postbuffer index.* lfs.access "
+    "lfs.locksverify lfs.repositoryformatversion log.* maintenance.* merge.conflictstyle merge.ff "
+    "merge.renamelimit merge.renames merge.tool pull.* push.* rebase.autosquash rebase.autostash "
+    "rebase.updaterefs receive.denynonfastforwards remote.fetch remote.followremotehead "
+    "remote.gh-resolved remote.mirror remote.partialclonefilter remote.promisor remote.prune "
+    "remote.push remote.pushdefault remote.pushurl remote.tagopt remote.url rerere.* status.* "
+    "submodule.active submodule.branch submodule.ignore submodule.recurse "
+    "submodule.update=checkout submodule.update=merge submodule.update=none "
+    "submodule.update=rebase submodule.url tag.* user.* ";
 
 bool is_harmless(const std::string& setting) {
   return kHarmless.find(" " + setting + " ") != kHarmless.npos;
 }
 
-// Whether a link leads out of a repository, by its real path. Git writes behind links, such as the
-// name of a branch into a log, and that may be any file of the user's.
-bool leads_out(const fs::path& repository) {
-  // Below these all files are named by what they hold, or belong to a submodule.
-  static const std::set<fs::path> kMany = {"annex", "lfs", "modules", "objects"};
+bool has_hooks(const fs::path& folder) {
+  return std::ranges::any_of(entries_in(folder), [](const fs::path& hook) {
+    std::error_code error;
+    return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
+           ::access(hook.c_str(), X_OK) == 0;
+  });
+}
+
+// What a file includes counts as well: only git itself knows where it is.
+bool has_programs(const fs::path& settings, ItsPrograms runs) {
+  std::error_code error;
+  if (!fs::exists(settings, error) && !error) return false;
+  if (error || !readable_file(settings, kLargestSettings)) return true;
+  return std::ranges::any_of(settings_in(settings), [&](const GitSetting& it) {
+    const std::string section = to_lower(it.section.substr(0, it.section.find_first_of(". \t\"")));
+    const std::string name = section + "." + to_lower(it.name);
+    // Only who looks has differences shown by programs.
+    const bool is_needless = (name == "core.hookspath" && runs != ItsPrograms::all) ||
+                             // Git gets another one (run_git.cpp).
+                             (name == "core.sshcommand" && runs == ItsPrograms::all_but_hooks) ||
+                             (section == "diff" && runs != ItsPrograms::filters);
+    return !is_needless && !is_harmless(name) &&
+           !is_harmless(name + "=" + it.value.value_or("true")) &&
+           // These may have git commit any file of the user's.
+           (!is_harmless(section + ".*") || name == "branch.mergeoptions");
+  });
+}
+
+bool has_any(const fs::path& directory, ItsPrograms runs) {
+  return (runs == ItsPrograms::all && has_hooks(directory / "hooks")) ||
+         has_programs(directory / "config", runs) ||
+         has_programs(directory / "config.worktree", runs);
+}
+
+// The user may have each repository look for hooks in a folder of its tree.
+bool has_hooks_in_tree(const fs::path& top) {
+  return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
+    const fs::path folder = git_setting(file, "core", "hooksPath").value_or("~");
+    return folder.is_relative() && !folder.native().starts_with('~') && has_hooks(top / folder);
+  });
+}
+
+// Whether there is more in a repository, by its real path, than it has for all. Git keeps
+// submodules there, and takes them up again with a branch that has them. And it writes behind
+// links, such as the name of a branch into a log: one that leads out may have it write anywhere.
+bool hides_any(const fs::path& repository, ItsPrograms runs) {
+  // Below these, and "objects/12", all files are named by what they hold.
+  static const std::set<fs::path> kMany = {"annex/objects", "lfs/objects"};
   std::vector<fs::path> folders = {repository};
   while (!folders.empty()) {
     const fs::path folder = std::move(folders.back());
     folders.pop_back();
     std::error_code error, is_gone;
+    const bool has_objects = folder == repository / "objects";
     // A folder itself says which of its entries are links. There may be a file for each branch.
     for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
-      const fs::path& place = it->path();
+      const fs::path &place = it->path(), name = place.filename();
+      if (name == "objects" && has_any(folder, runs)) return true;
+      // A submodule may have its settings elsewhere.
+      if (name == "commondir" &&
+          !is_within(fs::weakly_canonical(settings_directory(folder), is_gone), repository)) {
+        return true;
+      }
       if (it->is_symlink(is_gone)) {
         const fs::path target = folder / fs::read_symlink(place, is_gone);
         if (!is_within(fs::weakly_canonical(target, is_gone), repository)) return true;
-      } else if (it->is_directory(is_gone) &&
-                 !(folder == repository && kMany.contains(place.filename()))) {
+      } else if (it->is_directory(is_gone) && !(has_objects && name.native().size() == 2) &&
+                 !kMany.contains(place.lexically_relative(repository))) {
         folders.push_back(place);
       }
     }
@@ -78,86 +121,17 @@ bool leads_out(const fs::path& repository) {
   return false;
 }
 
-// Each of them may name a server by its address.
-const std::set<std::string_view> kServers = {"branch.pushremote", "branch.remote",
-                                             "remote.pushdefault", "remote.pushurl", "remote.url"};
-
-struct Reader {
-  const ItsPrograms runs;
-  bool has_found = false;
-  std::vector<fs::path> servers = {};
-  std::set<fs::path> seen = {};
-
-  void read(const GitDirectories& git) {
-    // A tree that is set apart has settings of its own, and links to the rest.
-    for (const fs::path& it : std::set{git.shared, settings_directory(git.own), git.own}) {
-      for (const char* name : {"config", "config.worktree"}) read_settings(it / name, git.top);
-      const auto is_hook = [](const fs::path& hook) {
-        std::error_code error;
-        return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
-               ::access(hook.c_str(), X_OK) == 0;
-      };
-      has_found |=
-          runs == ItsPrograms::all && std::ranges::any_of(entries_in(it / "hooks"), is_hook);
-      // Git still reads what its first versions wrote of servers.
-      for (const char* old : {"remotes", "branches"}) has_found |= !entries_in(it / old).empty();
-    }
-    std::error_code is_gone;
-    const fs::path repository = fs::weakly_canonical(git.shared, is_gone);
-    has_found |= runs != ItsPrograms::filters && leads_out(repository);
-  }
-
-  void read_settings(const fs::path& file, const fs::path& top) {
-    std::error_code error;
-    if (!fs::exists(file, error) && !error) return;
-    if (!seen.insert(fs::weakly_canonical(file, error)).second) return;
-    has_found |= error || !readable_file(file, kLargestSettings);
-    for (const GitSetting& it : settings_in(file)) {
-      const std::string section =
-          to_lower(it.section.substr(0, it.section.find_first_of(". \t\"")));
-      const std::string name = section + "." + to_lower(it.name);
-      const std::string value = it.value.value_or("true");
-      if (name == "include.path" || name == "includeif.path") {
-        // "~/x", and what later versions of git read there.
-        const bool is_plain = value.find_first_of("%:~") != 0;
-        has_found |= !is_plain;
-        if (is_plain) read_settings(file.parent_path() / value, top);
-        continue;
-      }
-      if (kServers.contains(name) && runs == ItsPrograms::all) note_server(value, top);
-      // Only who looks has differences shown by programs.
-      const bool is_needless = (name == "core.hookspath" && runs != ItsPrograms::all) ||
-                               // Git gets another one (run_git.cpp).
-                               (name == "core.sshcommand" && runs == ItsPrograms::all_but_hooks) ||
-                               (section == "diff" && runs != ItsPrograms::filters);
-      has_found |= !is_needless && !is_harmless(name) && !is_harmless(section + ".*") &&
-                   !is_harmless(name + "=" + value);
-    }
-  }
-
-  void note_server(const std::string& address, const fs::path& top) {
-    constexpr std::string_view kFile = "file://";
-    const bool is_file = address.starts_with(kFile);
-    if (!is_file && address.find(':') < address.find('/')) return;
-    has_found |= address.find_first_of("~%") != address.npos;  // these mean more to git than to us
-    for (const char* ending : {"", ".git"}) {
-      servers.push_back(top / (address.substr(is_file ? kFile.size() : 0) + ending));
-    }
-  }
-};
-
 }  // namespace
 
 bool brings_programs(const GitDirectories& git, ItsPrograms runs) {
-  Reader reader{runs};
-  reader.read(git);
-  // Who pushes to a folder starts the hooks there as well.
-  for (const fs::path& it : std::exchange(reader.servers, {})) {
-    std::error_code error;
-    const auto server = fs::exists(it, error) ? nearest_repository(it) : std::nullopt;
-    if (server && !has_yes(*server)) reader.read(*server);
-  }
-  return reader.has_found;
+  // A tree that is set apart has settings of its own, and links to the rest.
+  const std::set places = {git.shared, settings_directory(git.own), git.own};
+  const auto brings_any = [&](const fs::path& it) { return has_any(it, runs); };
+  std::error_code is_gone;
+  return std::ranges::any_of(places, brings_any) ||
+         (runs == ItsPrograms::all && has_hooks_in_tree(git.top)) ||
+         (runs != ItsPrograms::filters &&
+          hides_any(fs::weakly_canonical(git.shared, is_gone), runs));
 }
 
 }  // namespace brask

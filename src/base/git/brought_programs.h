@@ -1,6 +1,5 @@
-// Which programs a repository brings along: its hooks, those of servers in folders that it names,
-// and what its settings have git start. Anybody may have written these, since a repository can be
-// unpacked like all else.
+// Which programs a repository brings along: its hooks, and what its settings have git start.
+// Anybody may have written these, since a repository can be unpacked like all else.
 #pragma once
 
 #include "base/git/linked_tree.h"

@@ -66,6 +66,12 @@ Environment environment_of(const GitOptions& options) {
   return environment;
 }
 
+// Whether it may lack files that git fetches when somebody needs them.
+bool is_partial(const GitDirectories& git) {
+  return readable_file(git.shared / "config", 1 << 20).value_or("").find("promisor") !=
+         std::string::npos;
+}
+
 // Where git works, without links, and the repository that it finds or is told there.
 struct Place {
   fs::path directory;
@@ -222,7 +228,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   command.environment.merge(environment);
   command.inherit_environment = false;
   command.arguments = std::move(all);
-  command.directory = options.runs == ItsPrograms::all ? top : place.directory;
+  command.directory = options.runs == ItsPrograms::all || is_his(options) ? top : place.directory;
   command.environment["GIT_CEILING_DIRECTORIES"] = top.parent_path();
   if (is_caged) keep_in_cage(command, options, place);
   command.input = options.input;
@@ -254,7 +260,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .output = options.output,
       // What hooks leave running, or a shared connection, may hold our pipes open.
       .leave_rest_after = std::chrono::milliseconds(100),
-      .kill_rest = options.runs != ItsPrograms::all,
+      .kill_rest = !is_his(options),
       .grace = std::chrono::seconds(5),
   };
   const Place place(directory, arguments);
@@ -299,11 +305,6 @@ void run_in(const std::shared_ptr<const Cage>& cage, Command& command) {
   // Git LFS writes down what it compares.
   add_settings(command.environment, {{"lfs.storage", cage->scratch() / "lfs"}});
   command.cage = cage;
-}
-
-bool is_partial(const GitDirectories& git) {
-  return readable_file(git.shared / "config", 1 << 20).value_or("").find("promisor") !=
-         std::string::npos;
 }
 
 std::string git_complaint(const Output& output) {

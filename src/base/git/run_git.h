@@ -96,9 +96,6 @@ inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
                                          // A stranger's may lie at the place of one.
                                          {"submodule.recurse", "false"}};
 
-// Whether it may lack files that git fetches when somebody needs them.
-bool is_partial(const GitDirectories& git);
-
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut
 // short. When it has to stop, it may remove its locks first.

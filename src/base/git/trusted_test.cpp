@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "base/files/read_file.h"
+#include "base/git/apart_tree.h"
 #include "base/git/git_error.h"
 #include "base/git/git_index.h"
 #include "base/git/run_git.h"
@@ -68,16 +69,19 @@ TEST_F(TrustTest, IsAskedOfNobodyWhereNothingWouldRun) {
             "../super commit -qm x",
             "super"},
            {"git clone -q --recurse-submodules ../super ../down", "down"},
+           {"rm -r ../down/sub", "down"},
            {"git clone -q . ../set; cd ../set; git config user.email a@b; git config pull.rebase "
             "true; git config core.fsmonitor true; git config branch.main.remote ../bare; git "
-            "config filter.lfs.clean 'git-lfs clean -- %f'; git config "
-            "lfs.https://a.b/c.git/info/lfs.access basic; echo '[user] name = A' > ../names; git "
-            "config include.path ../../names; touch .git/hooks/README",
+            "config "
+            "lfs.https://a.b/c.git/info/lfs.access basic; touch .git/hooks/README",
             "set"}}) {
     sh(made);
     EXPECT_FALSE(is_asked_about(place)) << made;
     EXPECT_TRUE(status(place).status.success()) << made;
   }
+  // Nor where all that there is comes from us.
+  set_apart(outside / "beside");
+  for (const char* place : {"bare", "beside"}) EXPECT_FALSE(is_asked_about(place)) << place;
 }
 
 TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
@@ -86,13 +90,18 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
        {"cp $(which true) .git/hooks/pre-commit", "git config core.hooksPath hooks",
         "git config filter.lfs.clean 'git-lfs clean -- %f; ./x'", "git config core.sshCommand ./x",
         "git config core.fsmonitor ./x", "git config remote.origin.uploadpack ./x",
-        "git clone -q --bare . x; cp $(which true) x/hooks/update; git config remote.x.pushurl x",
         "git config credential.helper '!./x'", "git config submodule.x.update '!./x'",
-        "git config new.program ./x", "mkdir .git/remotes; echo URL: ../x > .git/remotes/origin",
+        "git config new.program ./x",
         "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
-        "echo '[Core \"\"] # [user]' > more; echo '[core]GITPROXY=\\' >> more; echo ./x >> more; "
+        "printf '[Core \"\"] # [user]\nGITPROXY=\\\n./x' >> .git/config",
         "git config includeIf.onbranch:later.path ../more",
-        "ln -sf ../../../later .git/logs/HEAD", "rm -r .git; cp -r ../repository/.git docs",
+        "git config branch.main.mergeOptions '-F ../x'",
+        "git config rebase.instructionFormat '%s%nexec ./x'",
+        "ln -sf ../../../later .git/logs/HEAD",
+        "ln -s ../../../../later .git/objects/info/commit-graph",
+        "git clone -q --bare . .git/modules/deep/part; git -C .git/modules/deep/part config "
+        "filter.x.smudge ./x",
+        "rm -r .git; cp -r ../repository/.git docs",
         "git clone -q ../repository part; git add part; git -C part config core.editor ./x"}) {
     const std::string place = std::to_string(++number);
     sh("git clone -q . ../" + place + "; cd ../" + place + "; " + brought);
@@ -106,6 +115,16 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
   }
   sh("cp -a ../moved1 ../sent");
   EXPECT_TRUE(is_asked_about("sent"));
+}
+
+TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForHooksInTheTree) {
+  sh("git clone -q . ../mine; cd ../mine; mkdir hooks; cp $(which true) hooks/pre-commit");
+  for (const fs::path& hooks : {fs::path("hooks"), outside / "mine/hooks"}) {
+    work.write(outside / "settings", "[core]\nhooksPath = " + hooks.native() + "\n");
+    ::setenv("GIT_CONFIG_GLOBAL", (outside / "settings").c_str(), 1);
+    EXPECT_EQ(is_asked_about("mine"), hooks.is_relative());
+  }
+  ::unsetenv("GIT_CONFIG_GLOBAL");
 }
 
 // In a cage a stranger's programs still write to his repository.

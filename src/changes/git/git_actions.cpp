@@ -299,6 +299,9 @@ GitAction push(const PanelGit& git, const Json& params) {
   Texts arguments = {"-c", "push.useForceIfIncludes=true"};
   if (!upstream) append(arguments, {"-c", "push.autoSetupRemote=true"});
   append(arguments, with_others(git));
+  // A server in a folder would run its hooks here, and git finds it by more names than we know.
+  const auto tree = nearest_repository(git.directory());
+  if (tree && !has_yes(*tree)) append(arguments, {"-c", "protocol.file.allow=never"});
   arguments.emplace_back("push");
   if (force == true) arguments.emplace_back("--force-with-lease");
   // Some branch may have a submodule where one of these lies, and git would push from there as

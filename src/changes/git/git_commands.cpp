@@ -131,9 +131,8 @@ void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<
   const std::string all = coming + git.run({"diff-index", "--cached", "-R", "-z", "HEAD"}).text;
   for (const RawChange& it : raw_changes(all)) {
     if (it.mode != "160000") continue;
-    const auto place = tree->top / it.path, kept = tree->shared / "modules" / it.path;
-    if (const auto strange = strange_part(is_missing(place / ".git") ? kept : place)) {
-      throw Failure("git_repository_untrusted: " + strange->native());
+    if (const auto strange = strange_part(tree->top / it.path)) {
+      throw Failure(question_about(*strange));
     }
   }
   const auto names = unknown_in_the_way(tree->top, coming);

@@ -293,7 +293,7 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "M  app/a\n M part");
 }
 
-// Nobody is asked before a stranger has something to run.
+// Nobody is asked before a stranger has something to run, and then once.
 TEST_F(GitCommandsTest, WorkInACopyWithoutAQuestion) {
   repository_.write("a", "1\n");
   repository_.commit();
@@ -306,24 +306,28 @@ TEST_F(GitCommandsTest, WorkInACopyWithoutAQuestion) {
       repository_.write(hook, "#!/bin/sh\ntouch ran\n");
       std::filesystem::permissions(hook, std::filesystem::perms::owner_all);
     }
-    const auto in_copy = [&](const char* command, Json params = JsonObject()) {
+    const auto in_copy = [&](const std::string& command, Json params) {
       params.set("path", copy.native());
       const Json answer = call(command, params);
       return answer["success"] == true ? "done" : failure(command, params);
     };
     const Json main = {{"remote", "origin"}, {"branch", "main"}};
-    if (has_hook) {
-      EXPECT_EQ(in_copy("git_push", main), "git_repository_untrusted: " + copy.native());
-      // Git itself has nothing against it, so no setting of git's would help.
-      const Json report = call("git_get_repository_trust", {{"path", copy.native()}});
-      EXPECT_EQ(report["state"], "trust_required");
-      EXPECT_EQ(report["manualCommand"], Json());
-      EXPECT_EQ(call("git_trust_repository", {{"path", copy.native()}})["state"], "trusted");
+    for (const auto& [command, params] :
+         std::vector<std::pair<std::string, Json>>{{"git_pull", main},
+                                                   {"git_add_files", {{"all", true}}},
+                                                   {"git_commit", {{"message", "In a copy"}}},
+                                                   {"git_push", main}}) {
+      // The server lies in a folder, and may have hooks as well.
+      if (command == (has_hook ? "git_pull" : "git_push")) {
+        EXPECT_EQ(in_copy(command, params), "git_repository_untrusted: " + copy.native());
+        // Git itself has nothing against it, so no setting of git's would help.
+        const Json report = call("git_get_repository_trust", {{"path", copy.native()}});
+        EXPECT_EQ(report["state"], "trust_required");
+        EXPECT_EQ(report["manualCommand"], Json());
+        EXPECT_EQ(call("git_trust_repository", {{"path", copy.native()}})["state"], "trusted");
+      }
+      EXPECT_EQ(in_copy(command, params), "done") << command;
     }
-    EXPECT_EQ(in_copy("git_pull", main), "done");
-    EXPECT_EQ(in_copy("git_add_files", {{"all", true}}), "done");
-    EXPECT_EQ(in_copy("git_commit", {{"message", "In a copy"}}), "done");
-    EXPECT_EQ(in_copy("git_push", main), "done");
     EXPECT_EQ(std::filesystem::exists(copy / "ran"), has_hook);
   }
 }
@@ -1000,23 +1004,30 @@ TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
   EXPECT_EQ(call("git_list_worktrees", {{"path", tree}}).array()->front()["path"], path);
 }
 
-TEST_F(GitCommandsTest, PushToAFolder) {
-  const std::string server = files_ / "server.git", ran = files_ / "ran";
-  repository_.git({"init", "-q", "--bare", server});
+// Its hooks would run here, and may be a stranger's.
+TEST_F(GitCommandsTest, AskOnceBeforeAPushToAFolder) {
+  const std::string server = files_ / "server.git", ran = files_ / "ran", clone = files_ / "clone";
+  repository_.git({"init", "-q", "-b", "main", "--bare", server});
   repository_.git({"remote", "add", "origin", server});
   repository_.commit();
+  const Json main = {{"remote", "origin"}, {"branch", "main"}};
+  EXPECT_EQ(call("git_push", main)["success"], true);
+  repository_.git({"clone", "-q", server, clone});
   std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
   ::chmod((server + "/hooks/post-receive").c_str(), 0700);
-  const std::string clone = files_ / "clone";
-  repository_.git({"clone", "-q", server, clone});
-  const Json from_clone = {{"path", clone}, {"remote", "origin"}, {"branch", "main"}};
-  EXPECT_EQ(failure("git_push", from_clone), "git_repository_untrusted: " + clone);
-  EXPECT_FALSE(std::filesystem::exists(ran));
-  const Json main = {{"remote", "origin"}, {"branch", "main"}};
-  for (const char* command : {"git_push", "git_pull", "git_push"}) {
-    EXPECT_EQ(call(command, main)["success"], true) << command;
-    repository_.commit();
+  // Git takes a file that leads there for the folder.
+  std::ofstream(clone + "/file") << "gitdir: " << server;
+  Json from_clone = main;
+  from_clone.set("path", clone);
+  for (const std::string& name : {"file://localhost" + server, std::string("file"), server}) {
+    repository_.git({"-C", clone, "remote", "set-url", "origin", name});
+    EXPECT_EQ(failure("git_push", from_clone), "git_repository_untrusted: " + clone);
   }
+  EXPECT_EQ(call("git_pull", from_clone)["success"], true);
+  trust(clone);
+  EXPECT_FALSE(std::filesystem::exists(ran));
+  repository_.git({"-C", clone, "commit", "-q", "--allow-empty", "-m", "More"});
+  EXPECT_EQ(call("git_push", from_clone)["success"], true);
   EXPECT_TRUE(std::filesystem::exists(ran));
 }
 

@@ -8,6 +8,7 @@
 #include "base/git/trusted.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/git/trust.h"
 #include "search/workspace/git_head.h"
 
 namespace brask {
@@ -36,8 +37,7 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   try {
     if (options.changes) {
       // As in his shell. To stage files starts no hook that people have, so he is asked later.
-      const bool is_early = arguments[0] == "add" && strange_part(directory_);
-      options.runs = is_early ? ItsPrograms::all_but_hooks : ItsPrograms::all;
+      options.runs = arguments[0] == "add" ? ItsPrograms::all_but_hooks : ItsPrograms::all;
     }
     // Git prints most paths from the top of the working tree.
     const auto tree = options.paths.empty() ? std::nullopt : tree_around();
@@ -68,13 +68,11 @@ std::vector<std::string> PanelGit::names(std::vector<std::string> arguments,
 Failure PanelGit::refusal(const char* failure, const Output& output) const {
   const std::string complaint = git_complaint(output);
   const GitError error = classify_command_failure(directory_, complaint);
-  if (error.kind == GitError::repository_untrusted) {
-    return Failure("git_repository_untrusted: " + error.about);
-  }
+  if (error.kind == GitError::repository_untrusted) return Failure(question_about(error.about));
   const auto tree = nearest_repository(directory_);
-  if (tree && complaint.find("from promisor remote") != complaint.npos && !has_yes(*tree)) {
-    return Failure("git_repository_untrusted: " + tree->top.native());
-  }
+  const bool needs_yes = complaint.find("from promisor remote") != complaint.npos ||
+                         complaint.find("transport 'file' not allowed") != complaint.npos;
+  if (needs_yes && tree && !has_yes(*tree)) return Failure(question_about(tree->top));
   return Failure(complaint.empty() ? failure : failure + (": " + complaint));
 }
 

@@ -1,7 +1,8 @@
 #include "changes/git/trust.h"
 
-#include <filesystem>
+#include <set>
 
+#include "base/async/guarded.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/trusted.h"
@@ -9,6 +10,17 @@
 #include "base/text/without_slashes.h"
 
 namespace brask {
+
+namespace {
+
+auto& asked_about = *new Guarded<std::set<std::filesystem::path>>;
+
+}  // namespace
+
+std::string question_about(const std::filesystem::path& repository) {
+  asked_about.lock()->insert(repository);
+  return "git_repository_untrusted: " + repository.native();
+}
 
 bool is_repository(const PanelGit& git) {
   const auto found = nearest_repository(git.directory());
@@ -30,7 +42,8 @@ Json trust_report(const PanelGit& git) {
   attempt("git", "Nobody knows what " + directory + " brings along", [&] {
     refused = strange_part(directory);
     const auto git = nearest_repository(directory);
-    if (!refused && git && is_partial(*git) && !has_yes(*git)) refused = git->top;
+    const bool is_open = git && !has_yes(*git) && asked_about.lock()->contains(git->top);
+    if (!refused && is_open) refused = git->top;
   });
   const bool is_another_users = is_ownership_refusal(detail);
   if (is_another_users) refused = classify_command_failure(directory, detail).about;

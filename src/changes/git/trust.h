@@ -2,10 +2,17 @@
 // has said so, and opens none of another user's whose path isn't on a list in his settings.
 #pragma once
 
+#include <filesystem>
+#include <string>
+
 #include "base/json/json.h"
 #include "changes/git/panel_git.h"
 
 namespace brask {
+
+// The text by which the application asks about a repository. trust_report() says the same until the
+// user has said yes.
+std::string question_about(const std::filesystem::path& repository);
 
 // Whether the directory is in a repository, also in one that git refuses.
 bool is_repository(const PanelGit& git);

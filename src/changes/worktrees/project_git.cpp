@@ -17,6 +17,7 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
+#include "changes/git/trust.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -50,7 +51,7 @@ ItsPrograms programs_unasked(const std::string& project) {
 
 std::string reason_unasked(const std::string& project, std::string reason) {
   const auto strange = strange_part(project, ItsPrograms::all_but_hooks);
-  return strange ? "git_repository_untrusted: " + strange->native() : std::move(reason);
+  return strange ? question_about(*strange) : std::move(reason);
 }
 
 std::string project_root(const std::string& path) {

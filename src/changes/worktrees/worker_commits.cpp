@@ -69,8 +69,10 @@ void finish_rebase(const std::string& worktree) {
   throw Failure(git_failure("rebase", output));
 }
 
-bool wants_signatures(const std::string& project) {
-  return try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"}).text == "true\n";
+// What git may start to sign commits there. Nothing where nobody wants signatures.
+std::optional<ItsPrograms> signer_of(const std::string& project) {
+  const Output wanted = try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"});
+  return wanted.text == "true\n" ? std::optional(programs_unasked(project)) : std::nullopt;
 }
 
 bool has_message_hook(const std::string& project) {
@@ -104,18 +106,17 @@ CommitFacts facts_of(const std::string& project, const std::string& commit) {
   return {split_words(it[0]), it[1], it[2], it[3], it[4], std::string(trim_end(it[5]))};
 }
 
-std::string make_commit(const std::string& project, const CommitFacts& it, bool is_signed) {
+std::string make_commit(const std::string& project, const CommitFacts& it,
+                        std::optional<ItsPrograms> signer = {}) {
   std::vector<std::string> arguments = {
       "-c", "i18n.commitEncoding=UTF-8", "commit-tree", it.tree, "-F", "-"};
   for (const std::string& parent : it.parents) {
     arguments.insert(arguments.end(), {"-p", parent});
   }
-  if (is_signed) arguments.emplace_back("-S");
-  Command command =
-      git_command(project, with_identity(project, std::move(arguments)),
-                  {.changes = true,
-                   .runs = is_signed ? programs_unasked(project) : ItsPrograms::filters,
-                   .input = it.message + "\n"});
+  if (signer) arguments.emplace_back("-S");
+  Command command = git_command(
+      project, with_identity(project, std::move(arguments)),
+      {.changes = true, .runs = signer.value_or(ItsPrograms::filters), .input = it.message + "\n"});
   if (!it.author.empty()) {
     command.environment["GIT_AUTHOR_NAME"] = it.author;
     command.environment["GIT_AUTHOR_EMAIL"] = it.email;
@@ -228,8 +229,7 @@ MovedWork move_work(const std::string& project, const std::string& source, const
                     const std::string& onto) {
   // Git merges only commits: these are what there was before, and what has come of it.
   const auto commit = [&](const std::string& tree, std::vector<std::string> parents) {
-    return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"},
-                       false);
+    return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"});
   };
   CommitFacts facts = facts_of(project, source);
   const std::string before = commit(removed.tree, {}), his = commit(facts.tree, {before}),
@@ -241,7 +241,7 @@ MovedWork move_work(const std::string& project, const std::string& source, const
   facts.tree = merge.after;
   facts.parents = {onto};
   if (!is_blank(removed.message)) facts.message = trim_end(removed.message);
-  return {make_commit(project, facts, false), {}};
+  return {make_commit(project, facts), {}};
 }
 
 std::string make_merge(const std::string& project, const std::string& tree,
@@ -251,14 +251,14 @@ std::string make_merge(const std::string& project, const std::string& tree,
       {.parents = parents,
        .tree = tree,
        .message = has_message_hook(project) ? checked_message(project, message) : message},
-      wants_signatures(project));
+      signer_of(project));
 }
 
 std::string sign_off(const std::string& project, const std::string& source,
                      const std::string& target, const std::optional<std::string>& note) {
-  const bool is_signed = wants_signatures(project);
+  const auto signer = signer_of(project);
   const bool is_checked = has_message_hook(project);
-  if (!filled(note) && !is_signed && !is_checked) return source;
+  if (!filled(note) && !signer && !is_checked) return source;
   const std::string listed =
       git(project, {"rev-list", "--reverse", "--topo-order", source, "--not", target});
   std::map<std::string, std::string> anew;
@@ -279,7 +279,7 @@ std::string sign_off(const std::string& project, const std::string& source,
       facts.message = filled(note).value_or(facts.message);
       if (is_checked) facts.message = checked_message(project, facts.message);
     }
-    anew[commit] = make_commit(project, facts, is_signed);
+    anew[commit] = make_commit(project, facts, signer);
   }
   const auto found = anew.find(source);
   return found == anew.end() ? source : found->second;

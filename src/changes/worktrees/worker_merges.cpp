@@ -344,7 +344,12 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       return {Kind::needs_review,
               "Git reported success but the target checkout changed; verify the merge manually"};
     }
-    return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
+    const char* const hooks =
+        programs == ItsPrograms::all
+            ? ""
+            : " without hooks, since nobody has trusted the project in the Git panel yet";
+    return {Kind::merged, "Merged branch " + branch + hooks,
+            commit_of(project, reviewed->target_ref)};
   }
   auto files = conflicting_files(project);
   try {

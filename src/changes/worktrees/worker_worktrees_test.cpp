@@ -352,7 +352,9 @@ TEST(WorkerMerges, WaitForNoYes) {
     it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git; " + brought);
     const auto outcome = it.merge(noted, seen);
     EXPECT_EQ(outcome.message, needs_yes ? "git_repository_untrusted: " + it.work.path().native()
-                                         : "Merged branch " + *noted.branch)
+                                         : "Merged branch " + *noted.branch +
+                                               " without hooks, since nobody has trusted the "
+                                               "project in the Git panel yet")
         << brought;
     EXPECT_FALSE(fs::exists(it.work / "ran")) << brought;
     EXPECT_TRUE(fs::exists(it.work / "a")) << brought;

@@ -192,7 +192,7 @@ bool is_held_to_looking(const ShellLine& line, const path& directory, const Secr
   // In a cage programs do no more than look, but may look at what the rules keep.
   if (is_caged && !rules_keep_files) return true;
   if (!is_caged && may_shift(line)) return false;
-  return std::ranges::none_of(runs, [&](const GitRun& run) {
+  return !around.are_too_many() && std::ranges::none_of(runs, [&](const GitRun& run) {
     return run.directory.empty() ||
            names_programs(run.subcommand, run.directory, secrets, runner, around);
   });

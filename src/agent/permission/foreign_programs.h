@@ -23,7 +23,7 @@ enum class GitRunner {
 // working tree from among secrets. True also where nobody can tell. `secrets` are of this machine.
 bool names_programs(std::string_view subcommand, const std::filesystem::path& directory,
                     const SecretPlaces& secrets, GitRunner runner,
-                    const Surroundings& around = surroundings_here());
+                    const Surroundings& around = *surroundings_here());
 
 // The lines for which calls to git stand that are aliases, of the user or the repository.
 std::vector<std::string> meant_by_aliases(const std::string& line,

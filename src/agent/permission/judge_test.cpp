@@ -892,7 +892,7 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   const auto asks = [&](const char* line) {
     const SecretPlaces secrets({}, SecretPlaces::Keys::users_too, repository.path());
     return std::ranges::any_of(
-        runs_of_git(read_line(line), repository / "src", surroundings_here()),
+        runs_of_git(read_line(line), repository / "src", *surroundings_here()),
         [&](const GitRun& run) {
           return names_programs(run.subcommand, run.directory, secrets, GitRunner::ours);
         });
@@ -937,9 +937,9 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
       sources.git({"config", "core.hooksPath", hooks});
       if (has_hook) sources.write(std::string(hooks) + "/post-index-change", "#!/bin/sh");
       Elsewhere workspace(sources.path());
-      const auto there = surroundings_of(workspace);
+      const auto here = surroundings_here(), there = surroundings_of(workspace);
       for (const GitRunner runner : {GitRunner::ours, GitRunner::others}) {
-        for (const Surroundings* around : {&surroundings_here(), there.get()}) {
+        for (const Surroundings* around : {here.get(), there.get()}) {
           EXPECT_EQ(names_programs("status", sources.path(), SecretPlaces(), runner, *around),
                     has_hook && runner == GitRunner::others);
         }

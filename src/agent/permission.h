@@ -105,6 +105,8 @@ struct ApprovalDecision {
   bool unasked = false;
   // The user was asked just now, and has read what a command does that can't be undone.
   bool told = false;
+  // Tells the agent, once the call is over, what it has destroyed for good without anybody's leave.
+  std::function<std::string()> said_of_lost = nullptr;
 
   static ApprovalDecision approve(bool unasked = false) { return {.unasked = unasked}; }
   static ApprovalDecision deny(std::string reason) { return {.denied = std::move(reason)}; }

@@ -124,7 +124,7 @@ bool is_held_to_looking(const ShellLine& line, const path& directory, GitRunner 
     }
     return !is_held;
   });
-  return is_held;
+  return is_held && !around.are_too_many();
 }
 
 std::string without_foreign_programs(std::string text) {

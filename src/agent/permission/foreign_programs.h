@@ -21,7 +21,7 @@ enum class GitRunner {
 // Whether git, there, would run a program that the settings of the repository name, or take files
 // from elsewhere. True also where nobody can tell. What the user has said yes to is his own.
 bool names_programs(std::string_view subcommand, const std::filesystem::path& directory,
-                    GitRunner runner, const Surroundings& around = surroundings_here());
+                    GitRunner runner, const Surroundings& around = *surroundings_here());
 
 // The lines for which calls to git stand that are aliases, of the user or the repository.
 std::vector<std::string> meant_by_aliases(const std::string& line,

@@ -116,7 +116,7 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
     runs_any = runs_any || std::ranges::any_of(around.look_at(named, place), may_have_scripts);
     return runs_any;
   });
-  return runs_any;
+  return runs_any || around.are_too_many();
 }
 
 // Whether the rules that allow a call also mean what people don't read in them: other projects'
@@ -362,7 +362,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
         unsure = "it may run what a rule forbids";
       // PowerShell has other quotes.
       const bool is_lost = !shell->powershell && read_line(shell->command).is_lost;
-      if (is_lost) unsure = "nobody can read it to its end";
+      if (is_lost || around.are_too_many()) unsure = "nobody can read it to its end";
     } else if (read && read->searches) {
       // Nobody knows how the tool searches: it may show what is in the files, also in hidden ones.
       const bool shows = !see({.command = "rg --hidden x -- " + shell_quote(read->path)}).empty();

@@ -962,7 +962,7 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   repository.commit();
   const auto asks = [&](const char* line) {
     return !is_held_to_looking(read_line(line), repository / "src", GitRunner::ours,
-                               surroundings_here(), true);
+                               *surroundings_here(), true);
   };
   const auto set = [&](const char* where, const char* name, const std::string& value) {
     repository.git({"-C", where, "config", name, value});

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/workspace/written_path.h"
 #include "base/containers/add_once.h"
@@ -337,7 +338,12 @@ std::optional<std::vector<ShellCommand>> LineWalk::with_more(const ShellCommand&
     }
     return whole;
   };
-  if (places < 2) return std::vector{with(*given)};
+  // Where a copy goes to each of them, that is a command for each.
+  const std::string itself = "{}";
+  const Touched touched = touched_by(with(std::span(&itself, 1))).value_or(Touched());
+  const bool copies_to_each =
+      !touched.copied.empty() && !touched.changed.empty() && is_place(touched.changed[0]);
+  if (places < 2 && !copies_to_each) return std::vector{with(*given)};
   if (given->size() > most_commands) return std::nullopt;
   std::vector<ShellCommand> commands;
   for (const std::string& text : *given) commands.push_back(with(std::span(&text, 1)));

@@ -24,7 +24,8 @@ class LineWalk {
   LineWalk(const ShellLine& line, path start, const Surroundings& around)
       : line_(line), around_(around), now_{.directories = {std::move(start)}} {}
 
-  // `visit` gets each command with each directory, and ends the walk when it gives true.
+  // `visit` gets each command with each directory, and ends the walk when it gives true. So does a
+  // line that is too much to look at.
   void run(const auto& visit) {
     const auto ends_at = [&](const ShellCommand& command) {
       return std::ranges::any_of(now_.directories, [&](const path& place) {
@@ -34,6 +35,7 @@ class LineWalk {
       });
     };
     for (const ShellCommand& command : line_.commands) {
+      if (around_.are_too_many()) return;
       outside_.insert(outside_.end(), command.shells_begun, now_);
       if (changes_directory(command)) {
         enter(command);

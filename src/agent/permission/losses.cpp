@@ -183,12 +183,14 @@ std::vector<Change> changes_by(const std::string& command, const path& directory
               }
             }};
   };
-  auto lines = meant_by_aliases(command, directory, surroundings_here());
+  const auto around = surroundings_here();
+  auto lines = meant_by_aliases(command, directory, *around);
   lines.push_back(command);
   for (const std::string& line : lines) {
     kept_file_changed(read_line(line), directory, hear(true, false), hear(false, false),
-                      hear(false, true), surroundings_here());
+                      hear(false, true), *around);
   }
+  if (around->are_too_many()) hear(true, false).note_unsure({});
   return changes;
 }
 

@@ -44,6 +44,12 @@ struct LossesTest : testing::Test {
   }
 };
 
+std::string repeated(std::string_view text, int times) {
+  std::string all;
+  while (times-- > 0) all += text;
+  return all;
+}
+
 using Cases = std::vector<std::pair<std::string, std::string>>;
 
 TEST_F(LossesTest, NamesWhatNobodyElseHas) {
@@ -218,7 +224,14 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
              {"python3 src/a.cpp --out=data/0.csv", "data/0.csv"},
              {"for f in data/[01]*; do optipng \"$f\"; done", "data/0.csv, data/1.csv"},
              {"find data -name 'o*' -exec mogrify {} +", "data/only.csv"},
+             {"find data -name '[01].csv' -exec cp new.txt {} \\;", "data/0.csv, data/1.csv"},
+             {"ls .env data/only.csv | xargs -I% cp new.txt %", ".env, data/only.csv"},
+             {"find data -name '*.csv' -exec cp -t src {} +", ""},
              {"tar xf in/a.tar", ".env, data"},
+             {"tar x < in/a.tar", ".env, data"},
+             {"patch -p1 < new.txt", ""},
+             // Longer than anybody looks at it.
+             {repeated("cd src; cd ..; ", 20'000) + "rm notes.txt", ".env, data"},
              {"set -- .env; echo x > \"$1\"", ".env, data"},
              {"while read f; do cp new.txt \"$f\"; done < list", ".env, data"},
              {"for f in \"$@\"; do sed -i s/a/b/ \"data/$f\"; done", "data"},

@@ -126,6 +126,7 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"ExecCommand", run("ls; /bin/rm -r x"), deny},
            {"ExecCommand", run("X=1 sudo rm x"), deny},
            {"ExecCommand", run("bash -c 'git push'"), deny},
+           {"ExecCommand", run("make --eval='all: ; git push' all"), deny},
            {"ExecCommand", run("ls && g\"it\" \\\n pu\\sh x"), deny},
            {"ExecCommand", run("npm format"), ask},
            {"WebFetch", {NetworkIntent{"https://me@EVIL.example.:443"}}, deny},

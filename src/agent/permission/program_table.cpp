@@ -179,6 +179,7 @@ constexpr ProgramRow kPrograms[] = {
     {"script", "!t", "* c:L command:L"},
     {"eval watch", "!L", "b c d e g p t x n:t interval:t differences=t no-title beep exec color"},
     {"trap", "!Lt", "l p"},
+    {"make gmake", "!?", "* E:L eval:L C:t f:t I:t j=t l=t o:t W:t"},
     {kShells, "!gt", "* o:t O:t rcfile:g init-file:g"},
     {"python python3 pypy node nodejs ruby php lua", "!gt",
      "* c:X e:X r:X m:t W:t X:t env-file=f env-file-if-exists=f eval:X print:X"},

@@ -21,6 +21,7 @@ namespace brask {
 //   g  a file of which it shows what it doesn't understand, where the line tells which one
 //   A  the same for the address of a site
 //   Q  a file that it shows, in which addresses of sites stand
+//   ?  nobody knows, as of a program that isn't here: only its options count
 //   !  in front: it never passes for one that only reads
 //   +  behind that: it writes files that only an archive or a folder names
 //

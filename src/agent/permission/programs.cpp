@@ -461,7 +461,7 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   if (asks_version && contains(kTellVersion, name)) return Touched();
   if (name == "brask-mcp") return Touched{.only_reads = mcp_reads(arguments_of(command))};
   const ProgramRow* row = find_row(name);
-  if (!row) return std::nullopt;
+  if (!row || row->words == "!?") return std::nullopt;
   WordsReader reader(*row);
   reader.read(arguments_of(command));
   Touched& touched = reader.touched;

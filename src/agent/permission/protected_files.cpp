@@ -32,7 +32,7 @@ std::vector<std::string> protected_files(const PermissionRuleLists& rules,
     }
   }
   if (question.back() == "--") return {};
-  const std::string found = surroundings_here().git(top, std::move(question)).value_or("");
+  const std::string found = surroundings_here()->git(top, std::move(question)).value_or("");
   const auto files = split_records(found);
   return {files.begin(), files.begin() + std::min(std::ssize(files), kMost)};
 }

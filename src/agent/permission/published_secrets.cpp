@@ -129,14 +129,14 @@ std::string said_of_committed_secrets(const ExecShellIntent& command, RealPaths&
 }
 
 std::string said_of_pushed_secrets(const std::string& commit, const path& directory) {
-  const auto names = surroundings_here().git(directory, question_of_pushed({commit}));
+  const auto names = surroundings_here()->git(directory, question_of_pushed({commit}));
   std::set<std::string> secrets;
   add_secrets(names.value_or(""), secrets);
   if (secrets.empty()) return "";
   // Who has heard of them and deletes them by one more commit would publish them all the same.
   std::vector<std::string> question = {"ls-tree", "-z", "--name-only", "--full-tree", commit};
   question.insert(question.end(), secrets.begin(), secrets.end());
-  const auto left = surroundings_here().git(directory, std::move(question));
+  const auto left = surroundings_here()->git(directory, std::move(question));
   const bool are_left = left && split_records(*left).size() == secrets.size();
   return "it publishes " + named(secrets) + (are_left ? "" : ", since earlier commits have them");
 }

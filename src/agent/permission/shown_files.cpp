@@ -57,7 +57,7 @@ class ShownSearch {
 
   // A blank path when there are too many files to look at.
   Found find(const path& directory, const KeptFiles& kept, int depth = 0) {
-    constexpr int kMostFiles = 50'000, kMostLinks = 8;
+    constexpr int kMostLinks = 8;
     // Links lead anywhere.
     const bool may_leave_out = !options_.links && kept.may_lie_below;
     if (may_leave_out && !kept.may_lie_below(directory)) return std::nullopt;
@@ -78,7 +78,6 @@ class ShownSearch {
             if (kept.note_real && !real.empty()) kept.note_real(written, real);
             if (kept.hold(written)) found = written;
           }
-          if (++seen_ == kMostFiles && !found) found = kNobodyKnows;
           return !found;
         });
     if (!is_whole && !found) found = kNobodyKnows;
@@ -102,7 +101,6 @@ class ShownSearch {
   const path from_;
   std::optional<search::PathFilter> filter_;
   bool names_directories_ = false, is_elsewhere_ = false;
-  int seen_ = 0;
 };
 
 // As look_at() has them. They are looked at together, since another machine takes its time.
@@ -296,9 +294,7 @@ std::vector<path> files_given(const ShellCommand& command, const path& directory
   constexpr std::uintmax_t kMostForScript = 64 << 20;  // most only read
   for (const ShellWord& word : touched.shown) add(word, kMostForScript);
   for (std::size_t i = 1; touched.runs_file && i < command.words.size(); ++i) {
-    ShellWord word = command.words[i];
-    if (word.text.starts_with('-')) word.text.erase(0, word.text.find('=') + 1);  // "--out=a.png"
-    add(word, UINTMAX_MAX);
+    for (const ShellWord& value : values_in(command.words[i])) add(value, UINTMAX_MAX);
   }
   return files;
 }
@@ -388,8 +384,9 @@ void for_each_file_meant(std::string_view text, const path& directory,
     return false;
   }};
   const ShellLine line = read_line(text);
-  kept_file_shown(line, directory, all);
-  LineWalk walk(line, directory, surroundings_here());
+  const auto around = surroundings_here();
+  kept_file_shown(line, directory, all, *around);
+  LineWalk walk(line, directory, *around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto look_at = [&](const ShellWord& word) {
       for (const char* marks : {"", "=,:@()[]{}<>"}) {
@@ -452,7 +449,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     };
     const auto fill = [&](const std::vector<ShellWord>& words, const path& from) {
       // A patch changes what somebody has read, and not what he ignores.
-      const bool is_patch = touched.copied.empty() && !command.reads_pipe;
+      const bool is_patch = git || program_name(command) == "patch";
       if (from_writing.note_unsure && is_patch) return;
       for (const auto& it : places(words, from, from_writing, false)) {
         if (found || !it.is_directory) continue;

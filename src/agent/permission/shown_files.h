@@ -41,7 +41,7 @@ struct KeptFiles {
 // script, is the risk of whoever allows it.
 std::optional<std::filesystem::path> kept_file_shown(
     const ShellLine& line, const std::filesystem::path& directory, const KeptFiles& kept,
-    const Surroundings& around = surroundings_here());
+    const Surroundings& around = *surroundings_here());
 
 // The files on this machine that a text may mean to a program of which nobody knows what it does:
 // those that it would show as a line, and those that it names, also within words.

@@ -1,21 +1,17 @@
 #include "agent/permission/surroundings.h"
 
-#include <dirent.h>
-#include <glob.h>
-#include <sys/stat.h>
+#include <time.h>
 
-#include <span>
 #include <system_error>
 
 #include "agent/permission/foreign_programs.h"
 #include "agent/workspace/only_looking.h"
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
-#include "base/async/cancel.h"
 #include "base/files/leads_through_process.h"
+#include "base/files/matching_files.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/text/utf8_locale.h"
 #include "settings/secret_places.h"
 
 namespace brask {
@@ -23,39 +19,6 @@ namespace brask {
 namespace {
 
 using std::filesystem::path;
-
-// Looks at no more entries of directories than that, and ends with its task.
-class BoundedGlob {
- public:
-  explicit BoundedGlob(const std::string& pattern) {
-    left = 100'000;
-    found_.gl_opendir = [](const char* name) -> void* { return ::opendir(name); };
-    found_.gl_closedir = [](void* directory) { ::closedir(static_cast<DIR*>(directory)); };
-    found_.gl_readdir = [](void* directory) -> dirent* {
-      const bool goes_on = --left > 0 && !CancelToken::current().cancelled();
-      return goes_on ? ::readdir(static_cast<DIR*>(directory)) : nullptr;
-    };
-    found_.gl_stat = ::stat;
-    found_.gl_lstat = ::lstat;
-    constexpr int kFlags = GLOB_BRACE | GLOB_TILDE | GLOB_ALTDIRFUNC;
-    has_found_ = ::glob(pattern.c_str(), kFlags, nullptr, &found_) == 0;
-  }
-  ~BoundedGlob() { ::globfree(&found_); }
-  BoundedGlob(const BoundedGlob&) = delete;
-  BoundedGlob& operator=(const BoundedGlob&) = delete;
-
-  // Whether there was more to look at.
-  bool has_given_up() const { return left <= 0; }
-  std::span<char* const> paths() const {
-    return {found_.gl_pathv, has_found_ ? found_.gl_pathc : 0};
-  }
-
- private:
-  static thread_local int left;
-  glob_t found_ = {};
-  bool has_found_ = false;
-};
-thread_local int BoundedGlob::left = 0;
 
 class SurroundingsHere : public Surroundings {
  public:
@@ -78,26 +41,13 @@ class SurroundingsHere : public Surroundings {
 
   std::optional<std::vector<path>> matching(
       const std::vector<std::string>& patterns) const override {
-    std::vector<path> files;
-    const auto find = [&](const std::string& pattern) {
-      const BoundedGlob found(pattern);
-      files.insert(files.end(), found.paths().begin(), found.paths().end());
-      throw_if_cancelled();
-      return !found.has_given_up();
-    };
-    for (const std::string& pattern : patterns) {
-      if (!find(pattern)) return std::nullopt;
-      if (pattern.find_first_of("?[") == pattern.npos) continue;
-      // To a shell without a language one character is one byte, to all others it may be several.
-      const Utf8Locale locale;
-      if (!find(pattern)) return std::nullopt;
-    }
-    return files;
+    return files_matching(patterns, [&] { return !are_too_many(); });
   }
 
   bool walk(const path& directory, const search::WalkOptions& options,
             const Visitor& visitor) const override {
     const search::FileVisitor visit = [&](const search::WalkedFile& file) {
+      if (are_too_many()) return false;
       std::error_code error;
       if (!options.links || !std::filesystem::is_symlink(file.path, error)) {
         return visitor(file, nullptr);
@@ -111,7 +61,7 @@ class SurroundingsHere : public Surroundings {
     } catch (const std::system_error&) {
       // The directory has just gone, and the command won't find it either.
     }
-    return true;
+    return !are_too_many();
   }
 
   std::optional<path> top_of_tree(const path& directory) const override {
@@ -171,9 +121,14 @@ path Surroundings::directory_of(const std::string& workdir, const WorkingDirecto
   return environment()["HOME"] + workdir.substr(1);
 }
 
-const Surroundings& surroundings_here() {
-  static const SurroundingsHere here;
-  return here;
+std::chrono::nanoseconds Surroundings::work_of_thread() {
+  struct timespec work = {};
+  ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &work);
+  return std::chrono::seconds(work.tv_sec) + std::chrono::nanoseconds(work.tv_nsec);
+}
+
+std::shared_ptr<const Surroundings> surroundings_here() {
+  return std::make_shared<SurroundingsHere>();
 }
 
 }  // namespace brask

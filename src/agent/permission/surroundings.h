@@ -1,7 +1,9 @@
 // Surroundings: what a command line finds where it runs, on this machine or on another one. Whoever
-// judges a line asks here, so that it's judged by the same table everywhere.
+// judges a line asks here, so that it's judged by the same table everywhere. They are for one
+// decision.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -23,6 +25,9 @@ class Surroundings {
   virtual ~Surroundings() = default;
 
   virtual bool are_here() const = 0;
+  // A line can name more than anybody waits for. After a second of work nobody looks any further,
+  // and who can't tell of all then says so.
+  bool are_too_many() const { return work_of_thread() - begun_ > std::chrono::seconds(1); }
 
   // The variables whose values a line has for sure.
   virtual Environment environment() const = 0;
@@ -73,11 +78,16 @@ class Surroundings {
   // prints more than anybody reads.
   virtual std::optional<std::string> output_of(const std::string& line,
                                                const path& directory) const = 0;
+
+ private:
+  static std::chrono::nanoseconds work_of_thread();
+
+  const std::chrono::nanoseconds begun_ = work_of_thread();
 };
 
-const Surroundings& surroundings_here();
-// Of a workspace, which outlives them, wherever it lies. For one decision: what has been asked of
-// another machine isn't asked again.
+std::shared_ptr<const Surroundings> surroundings_here();
+// Of a workspace, which outlives them, wherever it lies. What has been asked of another machine
+// isn't asked again.
 std::shared_ptr<const Surroundings> surroundings_of(WorkspacePort& workspace);
 
 }  // namespace brask

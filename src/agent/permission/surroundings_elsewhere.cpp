@@ -180,7 +180,7 @@ done' sh {} +)sh"
 
 std::shared_ptr<const Surroundings> surroundings_of(WorkspacePort& workspace) {
   if (workspace.is_remote()) return std::make_shared<SurroundingsElsewhere>(workspace);
-  return {std::shared_ptr<void>(), &surroundings_here()};
+  return surroundings_here();
 }
 
 }  // namespace brask

@@ -24,7 +24,7 @@ TEST(UnnamedSecrets, AreShownByPatterns) {
                                             {"cat */*.md", "c.md"},
                                             {"cat secrets/*", ""},
                                             {"ls *.txt; grep -n x *", ""}}) {
-    const auto found = secret_shown_unnamed(read_line(line), project.path(), surroundings_here());
+    const auto found = secret_shown_unnamed(read_line(line), project.path(), *surroundings_here());
     EXPECT_EQ(found.value_or("").filename(), expected) << line;
   }
 }

@@ -247,6 +247,7 @@ class ToolCall {
                                : nullptr});
       unasked_ = decision.unasked;
       told_ = decision.told;
+      said_of_lost_ = std::move(decision.said_of_lost);
       return std::move(decision.denied);
     } catch (const Cancelled&) {
       return "turn cancelled: the user hadn't answered yet whether this may run, and hasn't "
@@ -304,6 +305,7 @@ class ToolCall {
     // The user needn't wait for what he has stopped, but a turn that goes on does.
     if (!CancelToken::current().cancelled()) rest.reset();
     watches.end(CancelToken::current().cancelled());
+    if (said_of_lost_) output.text += said_of_lost_();
     if (output.looked_in_vain) {
       for (const PermissionIntent& intent : intents_) {
         const auto* command = intent.as<ExecShellIntent>();
@@ -477,7 +479,8 @@ class ToolCall {
   Json arguments_;
   std::vector<PermissionIntent> intents_;
   bool needs_user_ = false, unasked_ = false, told_ = false;
-  std::optional<ToolOutput> failed_early_;  // see fails_anyway()
+  std::function<std::string()> said_of_lost_;  // as ApprovalDecision has it
+  std::optional<ToolOutput> failed_early_;     // see fails_anyway()
   Deadline start_;
 };
 

@@ -14,7 +14,7 @@ namespace brask {
 namespace {
 
 // Between two looks whether the role is free. The holder may keep it for days.
-constexpr auto kPause = std::chrono::seconds(1);
+constexpr auto kBetweenTries = std::chrono::seconds(1);
 
 // Nothing while another daemon has the role, or nobody can tell: the log says why, once.
 std::optional<FileLock> try_to_have(const std::filesystem::path& file, std::string& fault) {
@@ -38,7 +38,7 @@ void Role::start(std::function<void()> work, std::function<void()> end) {
   task_ = spawn([this, held = std::move(held), fault = std::move(fault), work = std::move(work),
                  end = std::move(end)]() mutable {
     while (!held) {
-      sleep_for(kPause);
+      sleep_for(kBetweenTries);
       held = try_to_have(file_, fault);
     }
     is_mine_.set(true);

@@ -76,7 +76,15 @@ bool is_same_site(const PermissionIntent& allowed, const PermissionIntent& other
 
 ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& request) {
   try {
-    return decide(request);
+    ApprovalDecision decision = decide(request);
+    const bool knows = decision.told || decision.unasked || !request.danger.empty();
+    for (const PermissionIntent& intent : request.intents) {
+      const auto* shell = intent.as<ExecShellIntent>();
+      if (!shell || knows || !decision.approved()) continue;
+      decision.said_of_lost = unkept_.watch(*shell, workspace_->root(), now_().turn_id,
+                                            is_same_tool(request.tool_name, "job_start"));
+    }
+    return decision;
   } catch (const WorkspaceError& error) {
     return ApprovalDecision::deny("nobody can tell what the rules say of `" + request.tool_name +
                                   "`: " + error.what());

@@ -12,6 +12,7 @@
 #include "agent/permission/judge.h"
 #include "agent/workspace_port.h"
 #include "chat/requests/permission_broker.h"
+#include "chat/requests/unkept_files.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {
@@ -61,6 +62,7 @@ class DaemonPermissionPort : public PermissionPort {
   const EventBus events_;
   const std::function<Moment()> now_;
   const std::function<std::string()> said_of_commit_;
+  UnkeptFiles unkept_;
 };
 
 }  // namespace brask

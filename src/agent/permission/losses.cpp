@@ -119,14 +119,11 @@ class Keeping {
       if (first == lost.end() || !is_within(first->first, folder) || !goes_whole(folder, lost)) {
         continue;
       }
-      const auto end = std::find_if(first, lost.end(),
-                                    [&](const auto& it) { return !is_within(it.first, folder); });
       Loss whole{.is_unsure = true};
-      for (auto it = first; it != end; ++it) {
+      for (auto it = first; it != lost.end() && is_within(it->first, folder); it = lost.erase(it)) {
         whole.is_written |= it->second.is_written;
         whole.is_unsure &= it->second.is_unsure;
       }
-      lost.erase(first, end);
       lost.emplace(folder, whole);
     }
   }
@@ -257,10 +254,9 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   }
   // What is only moved is still there, unless it has taken the place of another file, with which it
   // would go again.
-  const auto is_written = [](const auto& it) { return it.second.is_written; };
   if (std::ranges::any_of(line.commands, moves) &&
       (!std::ranges::all_of(line.commands, leaves_what_was_moved) ||
-       std::ranges::any_of(losses, is_written))) {
+       std::ranges::any_of(losses | std::views::values, &Loss::is_written))) {
     gone.is_written |= std::ranges::any_of(line.commands, writes);
     takes_places = std::ranges::all_of(line.commands, moves);
     note_changes(true);

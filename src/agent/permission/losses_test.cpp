@@ -231,7 +231,7 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
              {"tar x < in/a.tar", ".env, data"},
              {"patch -p1 < new.txt", ""},
              // Longer than anybody looks at it.
-             {repeated("cd src; cd ..; ", 20'000) + "rm notes.txt", ".env, data"},
+             {repeated("cd src; cd ..; ", 30'000) + "rm notes.txt", ".env, data"},
              {"set -- .env; echo x > \"$1\"", ".env, data"},
              {"while read f; do cp new.txt \"$f\"; done < list", ".env, data"},
              {"for f in \"$@\"; do sed -i s/a/b/ \"data/$f\"; done", "data"},

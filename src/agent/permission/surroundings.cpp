@@ -2,6 +2,7 @@
 
 #include <time.h>
 
+#include <map>
 #include <system_error>
 
 #include "agent/permission/foreign_programs.h"
@@ -41,7 +42,9 @@ class SurroundingsHere : public Surroundings {
 
   std::optional<std::vector<path>> matching(
       const std::vector<std::string>& patterns) const override {
-    return files_matching(patterns, [&] { return !are_too_many(); });
+    const auto [known, is_new] = matching_.try_emplace(patterns);
+    if (is_new) known->second = files_matching(patterns, [&] { return !are_too_many(); });
+    return known->second;
   }
 
   bool walk(const path& directory, const search::WalkOptions& options,
@@ -79,9 +82,7 @@ class SurroundingsHere : public Surroundings {
       Output output = run_git(directory, std::move(arguments), options);
       const bool has_answered = output.status.success() || (output.status.code == 1);
       return has_answered ? std::optional(std::move(output.text)) : std::nullopt;
-    } catch (const Failure&) {
-      return std::nullopt;
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
       return std::nullopt;  // there is no git, or no such directory
     }
   }
@@ -111,6 +112,9 @@ class SurroundingsHere : public Surroundings {
       return std::nullopt;  // the line makes the directory before, or the disk is full
     }
   }
+
+ private:
+  mutable std::map<std::vector<std::string>, std::optional<std::vector<path>>> matching_;
 };
 
 }  // namespace
@@ -125,6 +129,12 @@ std::chrono::nanoseconds Surroundings::work_of_thread() {
   struct timespec work = {};
   ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &work);
   return std::chrono::seconds(work.tv_sec) + std::chrono::nanoseconds(work.tv_nsec);
+}
+
+// A search through 50,000 files takes a third of it. What a busy machine does besides doesn't
+// count.
+bool Surroundings::are_too_many() const {
+  return work_of_thread() - begun_ > std::chrono::seconds(5);
 }
 
 std::shared_ptr<const Surroundings> surroundings_here() {

@@ -25,9 +25,9 @@ class Surroundings {
   virtual ~Surroundings() = default;
 
   virtual bool are_here() const = 0;
-  // A line can name more than anybody waits for. After a second of work nobody looks any further,
-  // and who can't tell of all then says so.
-  bool are_too_many() const { return work_of_thread() - begun_ > std::chrono::seconds(1); }
+  // A line can name more than anybody waits for. After a while nobody looks any further, and who
+  // can't tell of all then says so.
+  bool are_too_many() const;
 
   // The variables whose values a line has for sure.
   virtual Environment environment() const = 0;

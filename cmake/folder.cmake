@@ -9,8 +9,8 @@
 # std::string_view page_js of the header "FOLDER/page.js.h". A README.md is for people only.
 #
 # Its files are compiled eight at a time, as if they were one, which takes less than half of the time. So
-# none may have a name for itself that another has, too. SINGLY is for folders whose files are alike, and
-# each of which is read better with such names.
+# none may have a name for itself that another has, too. So are its tests, four at a time. SINGLY is for
+# folders whose files are alike, and each of which is read better with such names.
 #
 # USES names other folders, LINKS outside libraries. CONCURRENT folders run
 # their tests under the thread sanitizer as well. SHARDS are for the tests that take longest: they run
@@ -32,12 +32,12 @@ function(embed text header)
   set(${header} ${made} PARENT_SCOPE)
 endfunction()
 
-# together(SOURCES FILES): names the files that each have eight of these. CMake could make them, too, but
-# with absolute paths, so that no two checkouts could share what they compile.
-function(together sources files)
+# together(NAME NUMBER SOURCES FILES): names the files that each have so many of these. CMake could make
+# them, too, but with absolute paths, so that no two checkouts could share what they compile.
+function(together name most sources files)
   set(made)
   while(sources)
-    list(SUBLIST sources 0 8 some)
+    list(SUBLIST sources 0 ${most} some)
     list(REMOVE_ITEM sources ${some})
     set(text)
     foreach(source ${some})
@@ -45,7 +45,7 @@ function(together sources files)
       string(APPEND text "#include \"${source}\"\n")
     endforeach()
     list(LENGTH made number)
-    set(file ${CMAKE_CURRENT_BINARY_DIR}/together_${number}.cpp)
+    set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_${number}.cpp)
     file(CONFIGURE OUTPUT ${file} CONTENT "${text}" @ONLY)
     list(APPEND made ${file})
   endwhile()
@@ -60,7 +60,7 @@ function(folder name)
   list(FILTER sources EXCLUDE REGEX "(_test|_benchmark|/main)\\.cpp$")
 
   if(NOT it_SINGLY)
-    together("${sources}" sources)
+    together(together 8 "${sources}" sources)
   endif()
 
   file(GLOB texts CONFIGURE_DEPENDS *.html *.js *.css *.json *.md)
@@ -85,6 +85,9 @@ function(folder name)
   endif()
 
   if(tests)
+    if(NOT it_SINGLY)
+      together(tests 4 "${tests}" tests)
+    endif()
     add_executable(${name}_test EXCLUDE_FROM_ALL ${tests})
     target_link_libraries(${name}_test PRIVATE ${name} ignore_broken_pipes GTest::gmock
       GTest::gtest_main)

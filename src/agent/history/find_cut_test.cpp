@@ -10,7 +10,7 @@ using Format = std::function<Json(char what, const std::string& text)>;
 // u: the user speaks; a: the assistant does; c, d: it calls a tool; 1, 2: the result of c, d.
 std::string call_of(char what) { return what == 'c' || what == '1' ? "call-c" : "call-d"; }
 
-Json chat(char what, const std::string& text) {
+Json chat_item(char what, const std::string& text) {
   if (what == 'u') return {{"role", "user"}, {"content", text}};
   if (what == 'a') return {{"role", "assistant"}, {"content", text}};
   if (what < 'a') {
@@ -20,16 +20,16 @@ Json chat(char what, const std::string& text) {
   return {{"role", "assistant"}, {"tool_calls", JsonArray{call}}};
 }
 
-Json responses(char what, const std::string& text) {
-  if (what == 'u' || what == 'a') return chat(what, text);
+Json responses_item(char what, const std::string& text) {
+  if (what == 'u' || what == 'a') return chat_item(what, text);
   if (what < 'a') {
     return {{"type", "function_call_output"}, {"call_id", call_of(what)}, {"output", text}};
   }
   return {{"type", "function_call"}, {"call_id", call_of(what)}, {"arguments", text}};
 }
 
-Json anthropic(char what, const std::string& text) {
-  if (what == 'u' || what == 'a') return chat(what, text);
+Json anthropic_item(char what, const std::string& text) {
+  if (what == 'u' || what == 'a') return chat_item(what, text);
   Json part{{"type", "tool_use"}, {"id", call_of(what)}, {"input", text}};
   if (what < 'a') {
     part = {{"type", "tool_result"}, {"tool_use_id", call_of(what)}, {"content", text}};
@@ -37,7 +37,7 @@ Json anthropic(char what, const std::string& text) {
   return {{"role", what < 'a' ? "user" : "assistant"}, {"content", JsonArray{part}}};
 }
 
-Json gemini(char what, const std::string& text) {
+Json gemini_item(char what, const std::string& text) {
   Json part{{"text", text}};
   if (what == 'c' || what == 'd') {
     part = {{"functionCall", {{"name", call_of(what)}, {"args", text}}}};
@@ -83,10 +83,11 @@ TEST(FindCut, KeepsCallsAndResultsTogetherInEveryFormat) {
       {"L", 1, 1, 2},
   };
   const SessionEntry entry;
-  const std::pair<ProviderKind, Format> kFormats[] = {{ProviderKind::openai_chat, chat},
-                                                      {ProviderKind::openai_responses, responses},
-                                                      {ProviderKind::anthropic, anthropic},
-                                                      {ProviderKind::gemini, gemini}};
+  const std::pair<ProviderKind, Format> kFormats[] = {
+      {ProviderKind::openai_chat, chat_item},
+      {ProviderKind::openai_responses, responses_item},
+      {ProviderKind::anthropic, anthropic_item},
+      {ProviderKind::gemini, gemini_item}};
   for (const auto& [kind, format] : kFormats) {
     for (const Case& it : kCases) {
       ModelContext context;
@@ -108,9 +109,9 @@ TEST(FindCut, KeepsCallsAndResultsTogetherInEveryFormat) {
 TEST(FindCut, CutsOnlyWhereTheHistoryCanBeCut) {
   const SessionEntry entry;
   const std::string text(4000, 'x');
-  ModelContext context{
-      .items = {chat('u', text), chat('a', text), chat('u', text), chat('a', text)},
-      .origins = {&entry, nullptr, nullptr, &entry}};
+  ModelContext context{.items = {chat_item('u', text), chat_item('a', text), chat_item('u', text),
+                                 chat_item('a', text)},
+                       .origins = {&entry, nullptr, nullptr, &entry}};
   EXPECT_EQ(find_cut(context, ProviderKind::openai_chat, 2000, 9000), 3u);
   context.origins.back() = nullptr;
   EXPECT_EQ(find_cut(context, ProviderKind::openai_chat, 2000, 9000), std::nullopt);

@@ -11,13 +11,15 @@
 namespace brask {
 namespace {
 
-using Cases = std::vector<std::pair<const char*, std::string>>;
+using Cases = std::vector<std::pair<std::string, std::string>>;
 
 TEST(PublishedSecrets, AreToldBeforeTheyArePublished) {
   const TestRepository project;
   const auto workspace = std::make_shared<LocalWorkspacePort>(project.path());
   RealPaths paths(workspace);
-  const auto said = [&](const char* line) { return said_of_published_secrets({line, ""}, paths); };
+  const auto said = [&](const std::string& line) {
+    return said_of_published_secrets({line, ""}, paths);
+  };
   project.write(".gitignore", ".env\n");
   project.git({"add", "."});
   project.git({"commit", "-qm", "One"});
@@ -34,7 +36,7 @@ TEST(PublishedSecrets, AreToldBeforeTheyArePublished) {
                                             {"git checkout -b new; git push -u o new", ""}}) {
     EXPECT_EQ(said(line), expected) << line;
   }
-  const auto committed = [&](const char* line) {
+  const auto committed = [&](const std::string& line) {
     return said_of_committed_secrets({line, ""}, paths);
   };
   const std::string commits = "commits passwords.txt, which may hold keys or passwords";

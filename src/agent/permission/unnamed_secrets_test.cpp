@@ -10,7 +10,7 @@
 namespace brask {
 namespace {
 
-using Cases = std::vector<std::pair<const char*, std::string>>;
+using Cases = std::vector<std::pair<std::string, std::string>>;
 
 // What a pattern finds nobody has named.
 TEST(UnnamedSecrets, AreShownByPatterns) {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <set>
 #include <span>
+#include <string>
 #include <system_error>
 
 #include "base/files/is_within.h"
@@ -121,14 +123,20 @@ void keep_in_cage(Command& command, const GitOptions& options, const Place& plac
   // What a stranger's program reads may stand in what git answers.
   const bool is_strangers = place.repository && is_strange(*place.repository, ItsPrograms::filters);
   written.insert(written.end(), {fs::path(options.index_file).parent_path(), options.objects});
-  const std::vector<fs::path> keys =
-      is_strangers ? keys_of_user().places() : std::vector<fs::path>();
+  // Asked of all that lies beside a key, before each git: to compare every path with every key
+  // would take as long as git does.
+  std::set<std::string> keys, above;
+  for (fs::path it : is_strangers ? keys_of_user().places() : std::vector<fs::path>()) {
+    keys.insert(it.native());
+    while (it.has_relative_path()) {
+      it = it.parent_path();
+      above.insert(it.native());
+    }
+  }
   const auto shows = [&](const fs::path& it) {
-    const auto holds = [&](const fs::path& key) { return is_within(key, it); };
-    const auto is_held = [&](const fs::path& key) { return is_within(it, key); };
-    return std::ranges::any_of(keys, is_held) ? Cage::Shown::none
-           : std::ranges::any_of(keys, holds) ? Cage::Shown::some
-                                              : Cage::Shown::all;
+    return keys.contains(it.native())    ? Cage::Shown::none
+           : above.contains(it.native()) ? Cage::Shown::some
+                                         : Cage::Shown::all;
   };
   if (is_strangers) command.environment = keys_of_user().without(std::move(command.environment));
   const auto cage = std::make_shared<Cage>(shows, false, written);

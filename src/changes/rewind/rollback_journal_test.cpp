@@ -34,7 +34,7 @@ void write(const fs::path& path, std::string_view text) {
 }
 
 // Every file below a directory, with its text and whether it may be run.
-std::map<std::string, std::string> files_of(const fs::path& directory) {
+std::map<std::string, std::string> texts_in(const fs::path& directory) {
   std::map<std::string, std::string> files;
   for (const auto& entry : fs::recursive_directory_iterator(directory)) {
     if (entry.is_directory()) continue;
@@ -60,7 +60,7 @@ class Rollback : public testing::Test {
     tree.append(ModeSwitch{"a", "b"}, "turn 1");
     leaf = tree.active_leaf();
     tree.append(ModeSwitch{"b", "c"}, "turn 2");
-    before = files_of(work);
+    before = texts_in(work);
   }
 
   SessionTree history() const {
@@ -109,7 +109,7 @@ class Rollback : public testing::Test {
 
 TEST_F(Rollback, ChangesEverything) {
   journals.apply(plan());
-  EXPECT_EQ(files_of(work), after);
+  EXPECT_EQ(texts_in(work), after);
   EXPECT_FALSE(fs::exists(work / "made"));
   EXPECT_EQ(fs::status(work / "run.sh").permissions(), fs::perms(0750));
   EXPECT_EQ(history().active_leaf(), leaf);
@@ -155,7 +155,7 @@ TEST_F(Rollback, BringsBackTheVeryFile) {
   EXPECT_EQ(fs::status(work / "private/in").permissions(), fs::perms(0700));
   EXPECT_EQ(fs::read_symlink(work / "link"), "none");
   Undos(roots).bring_back("s", plan.undo_id);
-  EXPECT_EQ(files_of(work), before);
+  EXPECT_EQ(texts_in(work), before);
 }
 
 TEST_F(Rollback, ComesBackAndGoesAgain) {
@@ -167,17 +167,17 @@ TEST_F(Rollback, ComesBackAndGoesAgain) {
   wanted.files.push_back({.path = work / "was_folder/file", .content = text("old")});
   journals.apply(wanted);
   EXPECT_EQ(read_file(work / "was_folder/file"), "old");
-  const auto now = files_of(work);
+  const auto now = texts_in(work);
 
   const Undos undos(roots);
   const auto back = undos.bring_back("s", wanted.undo_id);
   EXPECT_TRUE(back.reasons.empty());
   EXPECT_TRUE(fs::is_symlink(work / "was_folder"));
   fs::remove(work / "was_folder");
-  EXPECT_EQ(files_of(work), before);
+  EXPECT_EQ(texts_in(work), before);
   fs::create_directory_symlink(directory / "elsewhere", work / "was_folder");
   EXPECT_TRUE(undos.bring_back("s", back.undo_id).reasons.empty());
-  EXPECT_EQ(files_of(work), now);
+  EXPECT_EQ(texts_in(work), now);
   EXPECT_EQ(read_file(directory / "elsewhere/file"), "new");
 }
 
@@ -185,7 +185,7 @@ TEST_F(Rollback, ChangesNothingWhenOneFileIsNotWhatItWas) {
   RollbackPlan wrong = plan();
   wrong.files.back().is_expected = [](const fs::path&) { return false; };
   EXPECT_THROW(journals.apply(wrong), Failure);
-  EXPECT_EQ(files_of(work), before);
+  EXPECT_EQ(texts_in(work), before);
 
   wrong = plan();
   wrong.files.push_back({.path = work / "came/since", .content = [&] {
@@ -194,7 +194,7 @@ TEST_F(Rollback, ChangesNothingWhenOneFileIsNotWhatItWas) {
                          }});
   EXPECT_THROW(journals.apply(wrong), Failure);
   before["came/since"] = "by the user";
-  EXPECT_EQ(files_of(work), before);
+  EXPECT_EQ(texts_in(work), before);
   EXPECT_NE(history().active_leaf(), leaf);
 }
 
@@ -207,7 +207,7 @@ TEST_F(Rollback, ChangesNothingOnAFullDisk) {
   }
   const std::shared_ptr<void> mounted(nullptr, [&](void*) { ::umount2(disk.c_str(), MNT_DETACH); });
   write(disk / "made", "new " + std::string(1 << 20, 'x'));
-  const auto full = files_of(disk);
+  const auto full = texts_in(disk);
   const RollbackPlan plan{
       .session_id = "s",
       .session_dir = session,
@@ -215,7 +215,7 @@ TEST_F(Rollback, ChangesNothingOnAFullDisk) {
       .files = {{.path = disk / "made"},
                 {.path = disk / "deleted", .content = text(std::string(99999, 'o'))}}};
   EXPECT_THROW(journals.apply(plan), Failure);
-  EXPECT_EQ(files_of(disk), full);
+  EXPECT_EQ(texts_in(disk), full);
 }
 
 TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
@@ -254,7 +254,7 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   expected["edited"] = "new";
   expected["run.sh"] = "saved again";
   expected["came/since"] = "by the user";
-  EXPECT_EQ(files_of(work), expected);
+  EXPECT_EQ(texts_in(work), expected);
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 
   // He goes on with it, and hears nothing of it when the others come back.
@@ -310,7 +310,7 @@ TEST_P(RollbackOfOthers, LeavesFilesToTheirGroup) {
     int status = -1;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     EXPECT_EQ(WEXITSTATUS(status), fails ? 1 : 0);
-    EXPECT_EQ(files_of(work), fails ? before : after);
+    EXPECT_EQ(texts_in(work), fails ? before : after);
     struct stat edited;
     ASSERT_EQ(::stat((work / "edited").c_str(), &edited), 0);
     EXPECT_EQ(edited.st_gid, kOthers);
@@ -335,7 +335,7 @@ TEST_F(Rollback, IsSettledAfterACrash) {
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     ASSERT_EQ(status, 0);
     journals.recover();
-    EXPECT_EQ(files_of(work), before) << "killed at step " << step;
+    EXPECT_EQ(texts_in(work), before) << "killed at step " << step;
     // Else he would count as at work on just these files, and the next attempt would leave them.
     EXPECT_TRUE(UserWrites(roots).since(0).steps.empty());
   }
@@ -355,9 +355,9 @@ TEST_F(Rollback, WaitsAfterACrashForAProjectThatIsAway) {
   const fs::path renamed = directory / "renamed";
   fs::rename(work, renamed);
   journals.recover();
-  EXPECT_NE(files_of(renamed), before);
+  EXPECT_NE(texts_in(renamed), before);
   journals.follow({work, renamed});
-  EXPECT_EQ(files_of(renamed), before);
+  EXPECT_EQ(texts_in(renamed), before);
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
@@ -402,7 +402,7 @@ TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
   write(work / ".git/HEAD", "ref: refs/heads/main\n");
   for (const char* name : {"objects", "refs"}) fs::create_directories(work / ".git" / name);
   trust(work);
-  before = files_of(work);
+  before = texts_in(work);
   const pid_t child = ::fork();
   if (child == 0) {
     RollbackPlan cut = plan();
@@ -422,7 +422,7 @@ TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
   write(work / "made/by/agent", "user's");     // removed by it
   saving.reset();
   recovery.join();
-  auto now = files_of(work);
+  auto now = texts_in(work);
   for (const char* name : {"edited", "deleted/by/agent", "made/by/agent"}) {
     EXPECT_EQ(now[name], "user's") << name;
     now.erase(name);
@@ -498,7 +498,7 @@ TEST_F(Rollback, LeavesNothingOfAFileThatWasHalfWritten) {
   ASSERT_EQ(::waitpid(child, &status, 0), child);
   ASSERT_TRUE(WIFSIGNALED(status));
   journals.recover();
-  EXPECT_EQ(files_of(work), before);
+  EXPECT_EQ(texts_in(work), before);
 }
 
 // A daemon died right behind the switch of the history; by another the session has gone on.
@@ -524,7 +524,7 @@ TEST_F(Rollback, IsFinishedWhenTheHistoryHasBeenSwitched) {
   journals.recover();
   auto expected = after;
   expected["last"] = "";
-  EXPECT_EQ(files_of(work), expected);
+  EXPECT_EQ(texts_in(work), expected);
   for (const auto& left : fs::directory_iterator(pending)) {
     EXPECT_THAT(left.path().filename().string(), Not(testing::EndsWith(".pending")));
   }

@@ -46,7 +46,7 @@ std::string result(const std::string& members) {
   return R"({"jsonrpc":"2.0","id":1,"result":{"kind":)" + members + "}}";
 }
 
-std::string again(const std::string& text) {
+std::string passed_on(const std::string& text) {
   if (!parse_json(text).find("method")) return write_server_message(read_response(text));
   return write_server_message(read_envelope(text, &NotificationEnvelope::notification));
 }
@@ -96,7 +96,7 @@ TEST(ServerMessage, PassesUnchanged) {
           kStatus + "}}",
       R"({"jsonrpc":"2.0","method":"task/finished","params":{"task":)" + kTask + "}}",
   };
-  for (const std::string& message : messages) EXPECT_EQ(again(message), message);
+  for (const std::string& message : messages) EXPECT_EQ(passed_on(message), message);
 }
 
 TEST(ServerMessage, ReadsMoreThanWeWrite) {
@@ -118,7 +118,7 @@ TEST(ServerMessage, ReadsMoreThanWeWrite) {
       {R"({"id":7,"params":{"task":)" + kTask + R"(},"result":null,"method":"task/finished"})",
        R"({"jsonrpc":"2.0","method":"task/finished","params":{"task":)" + kTask + "}}"},
   };
-  for (const auto& [text, written] : cases) EXPECT_EQ(again(text), written) << text;
+  for (const auto& [text, written] : cases) EXPECT_EQ(passed_on(text), written) << text;
 }
 
 TEST(Response, SaysWhatIsWrong) {

@@ -10,15 +10,15 @@ using Wanted = TextSearch::Wanted;
 using Numbers = std::vector<std::uint64_t>;
 
 // The numbers of the lines, how many lines and matches there are, and how far it read.
-struct Case {
+struct Search {
   std::string pattern, text;
   Numbers numbers;
   std::uint64_t lines, matches, bytes;
   std::uint64_t limit = TextSearch::kNoLimit;
 };
 
-void expect(const std::vector<Case>& cases, const MatchOptions& options, Wanted wanted) {
-  for (const Case& it : cases) {
+void expect(const std::vector<Search>& cases, const MatchOptions& options, Wanted wanted) {
+  for (const Search& it : cases) {
     const SearchedText found = TextSearch({it.pattern}, options, wanted).search(it.text, it.limit);
     SCOPED_TRACE(it.pattern + " in " + it.text.substr(0, 40));
     EXPECT_EQ(found.line_numbers, it.numbers);

@@ -545,7 +545,7 @@ std::string command_with(std::optional<PermissionEffect> effect, const Permissio
   if (parts.size() > 1) return found == parts.end() ? "" : "`" + resource_of(found->intent) + "`";
   const auto* shell = effect ? nullptr : line.as<ExecShellIntent>();
   const bool is_said = !shell || has_all_said(read_line(shell->command));
-  return is_said ? "" : "what else it sets, writes or hands to them";
+  return is_said ? "" : "what it also sets, writes or hands over";
 }
 
 PermissionIntent meant_by_always(const PermissionIntent& intent,

@@ -246,8 +246,7 @@ std::vector<Part> parts_of(const PermissionIntent& intent) {
   std::vector<Part> parts;
   if (!line.is_clear) parts.push_back({intent, true});  // a rule may forbid it
   for (const ShellCommand& command : line.commands) {
-    ExecShellIntent part = *shell;
-    part.command.clear();
+    ExecShellIntent part{"", shell->workdir, shell->powershell};
     for (const ShellWord& word : command.words) {
       part.command += (part.command.empty() ? "" : " ") + as_word(word);
     }

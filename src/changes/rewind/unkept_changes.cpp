@@ -89,27 +89,24 @@ FilePaths unseen_changes(const RetiredWork& work) {
   return names;
 }
 
-std::map<std::string, FilePaths> changed_in_other_trees(const RetiredWork& work) {
-  std::map<std::string, FilePaths> trees;
+FilePaths changed_in_other_trees(const RetiredWork& work) {
+  FilePaths names;
   const auto git = git_directories(work.workspace);
-  if (!git || work.unseen.empty()) return trees;
+  if (!git || work.unseen.empty()) return names;
   for (const fs::path& tree : linked_trees(git->shared)) {
     if (tree == work.workspace || !is_within(tree, work.workspace) || !is_folder(tree)) continue;
-    const std::string folder = tree.lexically_relative(work.workspace).native() + "/";
-    const Output changed =
-        run_git(tree, {"ls-files", "--modified", "--others", "--exclude-standard", "-z"});
-    for (const std::string_view file : split_records(changed.text)) {
-      const std::string path = folder + std::string(file);
+    const std::string changed =
+        git_bytes(tree, {"ls-files", "--modified", "--others", "--exclude-standard", "-z"});
+    for (const std::string_view file : split_records(changed)) {
+      const std::string path = (tree / file).lexically_relative(work.workspace);
       const std::uint64_t time = change_time(work.workspace / path);
-      if (time == 0) trees[folder];
-      const auto is_unseen = [&] { return work.ran_unseen(time, time); };
-      if (time > 0 && is_unseen() && !work.ran_beside(path, time, time) &&
+      if (time > 0 && work.ran_unseen(time, time) && !work.ran_beside(path, time, time) &&
           !work.is_on_others_record(path, time - kClockTick, time + kClockTick)) {
-        trees[folder].insert(to_utf8(file));
+        names.insert(to_utf8(path));
       }
     }
   }
-  return trees;
+  return names;
 }
 
 FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {

@@ -21,7 +21,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
-#include "changes/rewind/timeline.h"
+#include "changes/rewind/brought_by_git.h"
 
 namespace brask {
 

@@ -42,6 +42,21 @@ std::optional<std::string> path_in(const fs::path& workspace, const fs::path& re
   return is_gits ? std::nullopt : std::optional(inside.native());
 }
 
+bool has_rules(const fs::path& path) {
+  return path.filename() == ".gitignore" || path.filename() == ".gitattributes";
+}
+
+// Tells apart checkpoints that may have files in another way which are as their commit has them.
+std::string committed_name(const CheckpointSnapshot& then) {
+  std::string name = then.committed().value_or("");
+  for (const CheckpointFileRecord& it : then.files) {
+    if (has_rules(it.path)) name += "\n" + it.path + "\t" + it.sha256.value_or("");
+  }
+  for (const CheckpointOmission& it : then.omissions) name += "\n-" + it.path;
+  for (const std::string& it : then.ignored) name += "\n!" + it;
+  return name;
+}
+
 }  // namespace
 
 void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
@@ -251,24 +266,30 @@ std::optional<FileState> RetiredWork::find_kept(const std::string& path, const s
 std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {
   const CheckpointSnapshot& then = moments[moment];
   const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
-  if (file != then.files.end() && file->deleted) return "";
-  const bool is_link = file != then.files.end() && file->mode == CheckpointFileRecord::kLink;
-  if (file != then.files.end() && file->sha256 && !is_link) return file->sha256;
-  const auto [known, is_first] = asked.try_emplace(moment);
-  auto& held = known->second;
+  if (file != then.files.end()) {
+    if (file->deleted) return "";
+    if (file->mode != CheckpointFileRecord::kLink) return file->sha256;
+    const auto link = file_in_snapshot(then, fs::path(then.workspace_path) / path);
+    return link ? std::optional(digest_of(*link)) : std::nullopt;
+  }
+  const auto [name, is_new] = committed_at.try_emplace(moment);
+  if (is_new) name->second = committed_name(then);
+  const auto [known, is_first] = committed.try_emplace(name->second);
+  Digests& held = known->second;
   const auto ask = [&](const FilePaths& paths) {
+    CheckpointSnapshot alone = then;
+    std::erase_if(alone.files, [](const CheckpointFileRecord& it) { return !has_rules(it.path); });
     const TemporaryDirectory folder;
-    const FilesOfThen files = files_of_then(then, paths, folder.path());
+    const FilesOfThen files = files_of_then(alone, paths, folder.path());
     for (const auto& [it, state] : files.states) held[it] = digest_of(state);
     for (const std::string& it : paths) held.try_emplace(it);
   };
   if (is_first) {
     // Git takes as long for one file as for all on record.
-    FilePaths on_record;
+    FilePaths on_record = {path};
     for (const auto* const all : {&edits, &others}) {
       for (const auto& [it, steps] : *all) on_record.insert(it);
     }
-    for (const CheckpointFileRecord& it : then.files) on_record.erase(it.path);
     attempt<Failure>("changes", "A checkpoint lacks some files", [&] { ask(on_record); });
   }
   if (!held.contains(path)) {

@@ -51,8 +51,11 @@ struct RetiredWork {
 
   bool has_users_steps = false;  // among those
 
-  // What held_at() has asked git for, by moments.
-  mutable std::map<std::size_t, std::map<std::string, std::optional<std::string>>> asked = {};
+  // What held_at() has asked git for. Moments with the same commit and the same rules for files
+  // have one answer.
+  using Digests = std::map<std::string, std::optional<std::string>>;
+  mutable std::map<std::string, Digests> committed = {};
+  mutable std::map<std::size_t, std::string> committed_at = {};  // its names there, by moments
 
   // Adds the checkpoints at the boundaries of the turns, in order, and those in between.
   // `tells_all` is false for agents of other programs: they may run tools and not tell of them.

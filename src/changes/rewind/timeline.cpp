@@ -9,19 +9,16 @@
 
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
-#include "base/git/git_error.h"
 #include "base/git/history_log.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/checkpoints/staged_files.h"
 #include "changes/review/file_state.h"
-#include "changes/worktrees/merge_preview.h"
+#include "changes/rewind/brought_by_git.h"
 
 namespace brask {
 
@@ -80,8 +77,6 @@ class Timeline {
     for (const auto& [old, now] : find_moved(work_.workspace, lost, since)) {
       moved_[old.lexically_relative(work_.workspace)] = now.lexically_relative(work_.workspace);
     }
-    came_.clear();
-    has_history_ = false;
     std::map<std::string, FilePaths> names;  // by where the files are now
     for (const std::string& path : unkept) names[place_now(path)].insert(path);
     for (const auto& [path, all] : names) add_records(path, all);
@@ -93,11 +88,6 @@ class Timeline {
   }
 
  private:
-  // What history has made of files, by their old and their new names.
-  struct Change {
-    FileThen before, after;
-  };
-  using Came = std::map<std::pair<std::string, std::string>, Change>;
   struct Row {
     FilePast past;
     std::optional<FileThen> last = {};
@@ -125,11 +115,31 @@ class Timeline {
     return left_out.contains(path) || left_out.contains(path + "/");
   }
 
-  // By when they were put on record: the clock of the disk is another one.
-  static void sort(std::vector<Step>& steps) {
-    std::ranges::stable_sort(steps, {}, [](const Step& step) {
-      return std::max(step.it->begun_at_ms, step.it->ended_at_ms);
-    });
+  // When they were put on record: the clock of the disk is another one.
+  static std::uint64_t noted_at(const Step& step) {
+    return std::max(step.it->begun_at_ms, step.it->ended_at_ms);
+  }
+  static void sort(std::vector<Step>& steps) { std::ranges::stable_sort(steps, {}, noted_at); }
+
+  // How many of these steps, in order, a checkpoint has. Those that were made while it was may be
+  // missing there: what the file held then tells.
+  static std::size_t count_in(const CheckpointSnapshot& moment, const std::vector<Step>& steps,
+                              const std::string& text) {
+    const auto count_while = [&](const auto& holds) -> std::size_t {
+      return std::ranges::find_if_not(steps, holds) - steps.begin();
+    };
+    const std::size_t sure = count_while(
+        [&](const Step& it) { return noted_at(it) + kClockTick < moment.whole_until(); });
+    const std::size_t most = std::max(sure, count_while([&](const Step& it) {
+                                        return it.it->begun_at_ms < moment.captured_at_ms;
+                                      }));
+    for (std::size_t at = most; at > sure; --at) {
+      if (steps[at - 1].it->after == text) return at;
+    }
+    for (std::size_t at = sure; at < most; ++at) {
+      if (steps[at].it->before == text) return at;
+    }
+    return most;
   }
 
   // What is on record of a file between these times.
@@ -148,7 +158,7 @@ class Timeline {
       steps.push_back({path, &it, Whose::others, left_by(it, work_.beside)});
     }
     std::erase_if(steps, [&](const Step& step) {
-      return step.it->begun_at_ms + kClockTick < begin || end <= step.it->begun_at_ms;
+      return noted_at(step) + kClockTick < begin || end <= step.it->begun_at_ms;
     });
     sort(steps);
     return steps;
@@ -159,7 +169,7 @@ class Timeline {
   void add_between(std::size_t at, std::size_t end) {
     const CheckpointSnapshot &from = work_.moments[at], &to = work_.moments[at + 1];
     const std::string &old = trees_->ids()[at], &now = trees_->ids()[end];
-    look_what_came(at, end);
+    BroughtByGit brought(history_, from, work_.moments[end]);
     const std::string told =
         old == now ? ""
                    : trees_->git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "-M",
@@ -169,6 +179,12 @@ class Timeline {
              (end == at + 1 || is_left_out(at + 1, path));
     };
     std::set<std::string> unchanged = on_record_;
+    // A command may have given a file its own text again after git had changed it, as who settles a
+    // conflict for himself.
+    FilePaths put_back;
+    for (const std::string& path : brought.changed()) {
+      if (!id_at(at, end, path).empty()) unchanged.insert(*put_back.insert(path).first);
+    }
     struct Text {
       std::string_view id, mode;
     };
@@ -182,7 +198,7 @@ class Timeline {
         const bool is_odd = mode != "100644" && mode != "100755" && mode != RawChange::kNone;
         if (is_odd) odd_mode = mode;
       }
-      add(rows_[after], seen(at, before, old_text.id), seen(end, after, text.id), from, to,
+      add(rows_[after], seen(at, before, old_text.id), seen(end, after, text.id), from, to, brought,
           odd_mode);
     };
     constexpr Text kNoText = {"", RawChange::kNone};
@@ -208,8 +224,8 @@ class Timeline {
     };
     // What somebody has moved is on record. Git goes by the texts, which several files may have.
     std::erase_if(made, [&](const auto& it) {
-      const auto by_git = renamed_.find(it.first);
-      if (by_git != renamed_.end() && came_from(it.first, by_git->second)) return true;
+      const auto by_git = brought.renamed().find(it.first);
+      if (by_git != brought.renamed().end() && came_from(it.first, by_git->second)) return true;
       std::string old = it.first;
       for (std::size_t steps = 0; steps < came_from_.size() && !gone.contains(old); ++steps) {
         const auto known = came_from_.find(old);
@@ -224,7 +240,8 @@ class Timeline {
         return step.it->before.empty() && !step.tool && step.it->moved_from.empty();
       };
       const auto old = alike.find(it.first);
-      return old != alike.end() && !is_of_history(it.first) && !is_of_history(old->second) &&
+      return old != alike.end() && !brought.has_come_or_gone(it.first) &&
+             !brought.has_come_or_gone(old->second) &&
              std::ranges::none_of(steps_of(it.first, from.whole_until(), to.captured_at_ms),
                                   is_new) &&
              came_from(it.first, old->second);
@@ -233,16 +250,30 @@ class Timeline {
     for (const auto& [path, text] : made) add_change(path, kNoText, path, text);
     for (const std::string& path : unchanged) {
       if (end > at + 1 || !counts(path) ||
-          steps_of(path, from.whole_until(), to.captured_at_ms).empty()) {
+          (!put_back.contains(path) &&
+           steps_of(path, from.whole_until(), to.captured_at_ms).empty())) {
         continue;
       }
-      const auto held = work_.held_at(at, path);
-      if (held) add(rows_[path], {path, *held, at}, {path, *held, end}, from, to);
+      FileThen same = seen(at, path, id_at(at, end, path));
+      if (same.text == kUnknown) continue;
+      same.written_at_ms = 0;
+      FileThen after = same;
+      after.moment = end;
+      add(rows_[path], same, after, from, to, brought);
     }
-    for (const std::string& path : settled_) {
+    for (const std::string& path : brought.settled()) {
       const auto row = rows_.find(path);
       if (row != rows_.end()) row->second.past.is_settled |= row->second.past.has(Whose::turns);
     }
+  }
+
+  // Git's id of what a file held at both moments that had another text in a commit; else nothing.
+  std::string id_at(std::size_t begin, std::size_t end, const std::string& path) const {
+    for (const std::size_t moment : {begin, end}) {
+      const auto file = uncommitted_[moment].find(path);
+      if (file != uncommitted_[moment].end()) return file->second->blob_oid.value_or("");
+    }
+    return "";
   }
 
   FileThen seen(std::size_t moment, const std::string& path, std::string_view id) const {
@@ -276,7 +307,7 @@ class Timeline {
 
   // Adds what has become of a file from one checkpoint to the next.
   void add(Row& row, const FileThen& before, const FileThen& after, const CheckpointSnapshot& from,
-           const CheckpointSnapshot& to, const std::string& odd_mode = "") {
+           const CheckpointSnapshot& to, BroughtByGit& brought, const std::string& odd_mode = "") {
     std::vector<Step> steps;
     FilePaths names = {before.path, after.path};
     // One may have come and been renamed since.
@@ -292,31 +323,47 @@ class Timeline {
     }
     sort(steps);
     // The checkpoints have what a tool has left, and what others have done where no tool ran.
-    const bool is_of_others =
-        work_.whose(after.path, from.captured_at_ms, to.captured_at_ms) == Whose::others;
-    std::erase_if(steps, [&](const Step& it) {
-      return it.tool || !it.it->moved_from.empty() || (is_of_others && it.whose == Whose::others);
-    });
-    see(row, before, from.captured_at_ms);
-    add(row, steps);
-    see(row, after, to.captured_at_ms);
+    std::erase_if(steps, [](const Step& it) { return it.tool || !it.it->moved_from.empty(); });
+    const std::size_t begin = count_in(from, steps, before.text),
+                      end = std::max(begin, count_in(to, steps, after.text));
+    steps = {steps.begin() + static_cast<std::ptrdiff_t>(begin),
+             steps.begin() + static_cast<std::ptrdiff_t>(end)};
+    if (work_.whose(after.path, from.captured_at_ms, to.captured_at_ms) == Whose::others) {
+      std::erase_if(steps, [](const Step& it) { return it.whose == Whose::others; });
+    }
+    see(row, before, from.captured_at_ms, {}, &brought);
+    add(row, steps, &brought);
+    if (row.last && row.last->is_same(after)) add_put_back(row, after, from, to, brought);
+    see(row, after, to.captured_at_ms, {}, &brought);
     if (!odd_mode.empty() && !row.past.steps.empty()) row.past.steps.back().odd_mode = odd_mode;
   }
 
-  void add(Row& row, const std::vector<Step>& steps) {
+  void add_put_back(Row& row, const FileThen& after, const CheckpointSnapshot& from,
+                    const CheckpointSnapshot& to, BroughtByGit& brought) {
+    const Whose whose = work_.whose(after.path, from.captured_at_ms, to.captured_at_ms);
+    if (whose == Whose::others || !brought.changed().contains(after.path)) return;
+    auto& steps = row.past.steps;
+    FileThen now = brought.add_steps(steps, *row.last, after, whose);
+    if (!now.is_same(after)) {
+      steps.push_back({.before = std::move(now), .after = after, .whose = whose});
+    }
+  }
+
+  void add(Row& row, const std::vector<Step>& steps, BroughtByGit* brought = nullptr) {
     for (const auto& [path, it, whose, tool] : steps) {
       const bool has_come_before = it->begun_at_ms <= row.seen_at + kClockTick;
       if (has_come_before && row.last->text == it->after && !it->is_claim()) continue;
       // What somebody has staged or committed is his as it is.
       see(row, {path, it->before, {}, it->found_at_ms}, it->begun_at_ms,
-          it->is_claim() ? std::optional(whose) : std::nullopt);
+          it->is_claim() ? std::optional(whose) : std::nullopt, brought);
       row.is_cut_off |= it->ended_at_ms == 0;  // nobody knows until when that went on
       if (!row.is_cut_off) see(row, {path, it->after}, it->begun_at_ms, whose);
     }
   }
 
   // The file as it was seen next, and whose doing that is, if it's on record.
-  void see(Row& row, const FileThen& next, std::uint64_t at, std::optional<Whose> by = {}) {
+  void see(Row& row, const FileThen& next, std::uint64_t at, std::optional<Whose> by = {},
+           BroughtByGit* brought = nullptr) {
     if (next.text == kUnknown) return;
     const std::uint64_t since = std::exchange(row.seen_at, std::max(row.seen_at, at));
     const auto last = std::exchange(row.last, next);
@@ -343,8 +390,8 @@ class Timeline {
     }
     FileThen now = *last;
     if (!by && whose != Whose::others) {
-      now = add_history(steps, std::move(now), next, whose);
-      if (is_same(now, next)) {
+      if (brought) now = brought->add_steps(steps, std::move(now), next, whose);
+      if (now.is_same(next)) {
         if (!steps.empty()) steps.back().after = next;
         return;
       }
@@ -356,154 +403,6 @@ class Timeline {
       if (is_unsure && !is_left_half()) whose = Whose::unclear;
     }
     steps.push_back({.before = std::move(now), .after = next, .whose = whose});
-  }
-
-  // Where history has changed a file as well, its way was from what it held to what the commit had
-  // before, from there to what has come, and on. Only the second is the doing of others. Gives
-  // where that has led.
-  FileThen add_history(std::vector<FileStep>& steps, FileThen now, const FileThen& next,
-                       Whose whose) {
-    const bool was_half_merged = is_half_merged(begin_, now.path);
-    bool is_found = false;
-    for (Came& came : came_) {
-      auto change = came.extract({now.path, next.path});
-      if (!change) change = came.extract({now.path, now.path});
-      if (!change && has_changed(came, next.path)) change = came.extract({next.path, next.path});
-      if (!change || is_half_merged(end_, next.path)) continue;
-      is_found = true;
-      auto& [before, after] = change.mapped();
-      came.erase({after.path, after.path});
-      if (was_half_merged || is_same(now, before)) {
-        before = std::move(now);
-      } else {
-        steps.push_back({.before = std::move(now), .after = before, .whose = whose});
-      }
-      steps.push_back({.before = std::move(before), .after = after, .whose = who_came_});
-      now = std::move(after);
-    }
-    const bool is_merge =
-        has_history_ && !is_found && (was_half_merged || is_half_merged(end_, next.path));
-    if (!is_merge) return now;
-    if (!steps.empty() && is_same(steps.back().before, next)) {
-      steps.pop_back();  // that was taken back, as by "git merge --abort"
-    } else {
-      const bool is_settled = was_half_merged && next.exists();
-      steps.push_back({.before = std::move(now),
-                       .after = next,
-                       .whose = is_settled ? Whose::unclear : Whose::others});
-    }
-    return next;
-  }
-
-  static bool is_same(const FileThen& one, const FileThen& other) {
-    return one.path == other.path &&
-           (one.text == other.text || (!one.id.empty() && one.id == other.id));
-  }
-
-  // Notes what pulls, merges and rebases have brought between two moments.
-  void look_what_came(std::size_t begin, std::size_t end) {
-    begin_ = begin;
-    end_ = end;
-    const CheckpointSnapshot &from = work_.moments[begin], &to = work_.moments[end];
-    try {
-      who_came_ = Whose::others;
-      note_what_came(history_.between(from.git_head, from.whole_until() / 1000, to.git_head));
-    } catch (const GitError&) {  // git forgets what no branch has, and we keep the trees
-      who_came_ = Whose::unclear;
-      note_what_came({{from.head_tree.value_or(""), to.head_tree.value_or("")}});
-    }
-    has_history_ = !came_.empty() || from.under_way != to.under_way;
-  }
-
-  void note_what_came(const std::vector<HistoryJump>& jumps) {
-    came_.clear();
-    renamed_.clear();
-    settled_.clear();
-    for (const HistoryJump& jump : jumps) {
-      Came& came = came_.emplace_back();
-      const std::string told = changes_of(work_.workspace, jump);
-      const auto& [from, to, first] = jump;
-      const FilePaths removed = removed_by(jump);
-      settled_.merge(brought_by(jump));
-      for (const RawChange& it : raw_changes(told)) {
-        if (it.mode == it.kNone && !removed.contains(it.path)) continue;  // its commit has gone
-        const auto then = [](std::string_view path, std::string_view id,
-                             const std::string& commit) {
-          const std::string text(id);
-          return FileThen{.path = std::string(path), .text = text, .commit = commit, .id = text};
-        };
-        const std::string_view old = it.moved_from.empty() ? it.path : it.moved_from;
-        settled_.erase(std::string(it.path));
-        const Change change{then(old, it.before(), from), then(it.path, it.after(), to)};
-        const bool is_copy = it.how.starts_with('C');
-        if (!is_copy) came.emplace(std::pair(old, it.path), change);
-        if (old == it.path) continue;
-        if (!is_copy) renamed_.emplace(it.path, old);
-        // Where the file hasn't followed, one has gone and another has come.
-        if (!is_copy) came.emplace(std::pair(old, old), Change{change.before, then(old, "", to)});
-        came.emplace(std::pair(it.path, it.path), Change{then(it.path, "", from), change.after});
-      }
-      settled_.merge(in_conflict(jump));
-    }
-  }
-
-  // The files that the commits of others have changed which have come with it.
-  FilePaths brought_by(const HistoryJump& jump) const {
-    if (jump.from.empty() || jump.first.empty()) return {};
-    const Output told =
-        run_git(work_.workspace, {"log", "--format=", "--name-only", "-z", "--no-merges",
-                                  jump.from + ".." + jump.first, "--"});
-    const auto names = split_records(told.text);
-    return {names.begin(), names.end()};
-  }
-
-  // The files that git couldn't merge by itself.
-  FilePaths in_conflict(const HistoryJump& jump) const {
-    if (jump.from.empty() || jump.first.empty()) return {};
-    // A merge has what was there as its first parent, and what has come as its second.
-    const Output told = run_git(work_.workspace, {"rev-list", "--parents", "-1", jump.first, "--"});
-    std::string_view parents = trim(told.text);
-    take_until(' ', parents);
-    const bool is_merge = take_until(' ', parents) == jump.from && !parents.empty();
-    const std::string came(is_merge ? take_until(' ', parents) : jump.first);
-    const Output base = run_git(work_.workspace, {"merge-base", jump.from, came});
-    if (!base.status.success() || trim(base.text) == jump.from) return {};
-    const auto files = preview_merge(work_.workspace, jump.from, came).conflicts;
-    return {files.begin(), files.end()};
-  }
-
-  // The files that the commits have removed which have come with it.
-  FilePaths removed_by(const HistoryJump& jump) const {
-    const Output base = run_git(work_.workspace, {"merge-base", jump.from, jump.to});
-    const HistoryJump since = {base.status.success() ? std::string(trim(base.text)) : jump.from,
-                               jump.to};
-    const std::string told = changes_of(work_.workspace, since);
-    FilePaths removed;
-    for (const RawChange& it : raw_changes(told)) {
-      if (it.mode == it.kNone) removed.emplace(it.path);
-      if (!it.moved_from.empty()) removed.emplace(it.moved_from);
-    }
-    return removed;
-  }
-
-  // Whether history has brought the file, or taken it away.
-  bool is_of_history(const std::string& path) const {
-    return std::ranges::any_of(came_, [&](const Came& came) {
-      return came.contains({path, path}) && !has_changed(came, path);
-    });
-  }
-  // Whether it was there before and after.
-  static bool has_changed(const Came& came, const std::string& path) {
-    const auto change = came.find({path, path});
-    return change != came.end() && change->second.before.exists() && change->second.after.exists();
-  }
-
-  // Whether git was in the middle of a merge or the like, and had in its index what comes of the
-  // file with that.
-  bool is_half_merged(std::size_t moment, const std::string& path) const {
-    if (!has_history_ || work_.moments[moment].under_way.empty()) return false;
-    const auto file = uncommitted_[moment].find(path);
-    return file != uncommitted_[moment].end() && !file->second->in_index().empty();
   }
 
   // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.
@@ -619,13 +518,6 @@ class Timeline {
   std::vector<FilePaths> left_out_;
   std::vector<std::map<std::string_view, const CheckpointFileRecord*>> uncommitted_;
   const HistoryLog history_;
-  std::vector<Came> came_;                      // between the moments that are looked at
-  std::map<std::string, std::string> renamed_;  // by it, from the new names to the old
-  // Files that others have changed, and that don't differ after it, or were in conflict.
-  FilePaths settled_;
-  std::size_t begin_ = 0, end_ = 0;
-  bool has_history_ = false;
-  Whose who_came_ = Whose::others;
   std::map<std::string, Row> rows_;  // by where the files are
   std::vector<FilePast> done_;       // those whose places others have taken
 };
@@ -637,13 +529,5 @@ bool FilePast::has(Whose whose) const {
 }
 
 std::vector<FilePast> pasts_of(const RetiredWork& work) { return Timeline(work).find(); }
-
-std::string changes_of(const fs::path& workspace, const HistoryJump& jump) {
-  const auto tree = [&](const std::string& commit) {
-    return commit.empty() ? empty_tree(workspace) : commit;
-  };
-  return git_bytes(workspace, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "-M",
-                               "--no-ext-diff", tree(jump.from), tree(jump.to), "--"});
-}
 
 }  // namespace brask

@@ -3,12 +3,10 @@
 #pragma once
 
 #include <cstddef>
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "base/git/history_log.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/rewind/retired_work.h"
 
@@ -26,6 +24,9 @@ struct FileThen {
   std::string id = {};                     // git's of the text, where anybody knows
 
   bool exists() const { return !text.empty(); }
+  bool is_same(const FileThen& other) const {
+    return path == other.path && (text == other.text || (!id.empty() && id == other.id));
+  }
 };
 
 struct FileStep {
@@ -58,8 +59,5 @@ struct FilePast {
 // others ran such a tool at the same time nobody knows. What a pull, merge or rebase has brought
 // belongs to others, whoever called it.
 std::vector<FilePast> pasts_of(const RetiredWork& work);
-
-// What differs between the two commits, as raw_changes() reads it.
-std::string changes_of(const std::filesystem::path& workspace, const HistoryJump& jump);
 
 }  // namespace brask

@@ -51,7 +51,9 @@ class Timeline {
       auto& files = uncommitted_.emplace_back();
       for (const CheckpointFileRecord& file : it.files) files.emplace(file.path, &file);
     }
-    if (moments.size() > 1) trees_.emplace(work.workspace, moments);
+    if (moments.size() < 2) return;
+    trees_.emplace(work.workspace, moments);
+    changes_ = trees_->changes();
   }
 
   std::vector<FilePast> find() {
@@ -168,12 +170,8 @@ class Timeline {
   // those that the next has left out.
   void add_between(std::size_t at, std::size_t end) {
     const CheckpointSnapshot &from = work_.moments[at], &to = work_.moments[at + 1];
-    const std::string &old = trees_->ids()[at], &now = trees_->ids()[end];
     BroughtByGit brought(history_, from, work_.moments[end]);
-    const std::string told =
-        old == now ? ""
-                   : trees_->git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "-M",
-                                  "--no-ext-diff", "--end-of-options", old, now, "--"});
+    const std::string told = end == at + 1 ? changes_[at] : trees_->changes(at, end);
     const auto counts = [&](const std::string& path) {
       return !is_left_out(at, path) && !is_left_out(end, path) &&
              (end == at + 1 || is_left_out(at + 1, path));
@@ -333,6 +331,13 @@ class Timeline {
     }
     see(row, before, from.captured_at_ms, {}, &brought);
     add(row, steps, &brought);
+    const auto is_move = [](const TurnStep& it) { return !it.moved_from.empty(); };
+    if (row.last && row.last->path != after.path &&
+        std::ranges::any_of(of_file(work_.others, after.path), is_move)) {
+      FileThen moved = *row.last;
+      moved.path = after.path;
+      see(row, moved, from.captured_at_ms, Whose::others);
+    }
     if (row.last && row.last->is_same(after)) add_put_back(row, after, from, to, brought);
     see(row, after, to.captured_at_ms, {}, &brought);
     if (!odd_mode.empty() && !row.past.steps.empty()) row.past.steps.back().odd_mode = odd_mode;
@@ -510,6 +515,7 @@ class Timeline {
 
   const RetiredWork& work_;
   std::optional<CheckpointTrees> trees_;  // of all moments
+  std::vector<std::string> changes_;      // from each to the next
   std::set<std::string> on_record_;
   // Edited files by where they were, and the other way round.
   std::map<std::string, std::string> moved_, came_from_;

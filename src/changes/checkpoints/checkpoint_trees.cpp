@@ -36,7 +36,12 @@ CheckpointTrees::CheckpointTrees(std::string workspace,
   std::string stream;
   for (const CheckpointSnapshot* it : snapshots) {
     const std::string& commit = it->checkpoint_commit.value();
-    if (!known.emplace(commit, commit).second || !it->store) continue;
+    const auto [tree, is_new] = known.try_emplace(commit);
+    if (!is_new) continue;
+    if (!it->store) {  // an earlier version has put all files there
+      tree->second = trim(git({"rev-parse", "--verify", commit + "^{tree}"}));
+      continue;
+    }
     made.push_back(commit);
     const std::string mark = std::to_string(made.size());
     stream += "commit " + ref + "\nmark :" + mark + "\ncommitter Brask <> 0 +0000\ndata 0\n";

@@ -53,7 +53,7 @@ class Planner {
   RestorePlan plan() {
     for (FilePast& past : pasts_) {
       std::ranges::copy(past.beside, std::back_inserter(plan_.beside));
-      if (!past.has(Whose::others)) own_.insert(past.path());
+      if (!past.has(Whose::others) && past.steps.back().after.exists()) own_.insert(past.path());
       for (const FileStep& it : past.steps) {
         if (!it.odd_mode.empty()) odd_modes_[it.after.path] = it.odd_mode;
       }
@@ -122,7 +122,16 @@ class Planner {
     const FileThen &then = first->before, &last = past.steps.back().after;
     const bool is_theirs = is_mixed && past.steps.back().is_reverted();  // what it was made again
     if (home == now && then.text == last.text && !is_theirs) return;
-    if (home != now && is_there_itself(work_.workspace, home) && !own_.contains(home)) {
+    const bool is_taken = (home != now || !last.exists()) &&
+                          is_there_itself(work_.workspace, home) && !own_.contains(home);
+    if (is_taken && home == now) {
+      refuse(home);
+      return plan_.leave({home}, "Another file has taken its place");
+    }
+    if (is_taken) {
+      // An editor may have saved it by its old name, and gone on there.
+      const auto held = is_mixed ? std::nullopt : state_of(then);
+      if (held && held->content && has_lines(home, *held->content)) return remove(now);
       plan_.leave({home}, kOthersToo);
       return leave(now, kHasMoved);
     }
@@ -149,15 +158,20 @@ class Planner {
     if (left == plan_.left.end() || last == past.steps.rend()) return;
     const auto held = state_of(last->before);
     if (!held || !held->content) return;
-    const std::string text = readable_file(work_.workspace / now).value_or("");
-    const auto lines = split_lines(text);
-    const std::set<std::string_view> there(lines.begin(), lines.end());
-    const auto is_there = [&](std::string_view line) { return there.contains(line); };
-    if (std::ranges::all_of(split_lines(*held->content), is_there)) return;  // nothing is lost
+    if (has_lines(now, *held->content)) return;  // nothing is lost
     left->second += kAgain;
     plan_.later.push_back({.path = work_.workspace / now,
                            .content = [text = *held->content] { return text; },
                            .mode = held->mode});
+  }
+
+  // Whether the file there has all lines of a text.
+  bool has_lines(const std::string& path, const std::string& text) const {
+    const std::string now = readable_file(work_.workspace / path).value_or("");
+    const auto lines = split_lines(now);
+    const std::set<std::string_view> there(lines.begin(), lines.end());
+    return std::ranges::all_of(split_lines(text),
+                               [&](std::string_view line) { return there.contains(line); });
   }
 
   // Takes the steps of the turns out of a file that others have changed as well.
@@ -177,7 +191,14 @@ class Planner {
       if (before && after) edits.push_back({it.after.path, *before, *after});
     }
     const FileState present = look(work_.workspace / now);
-    const auto rest = without(present, edits, &has_collisions);
+    auto rest = without(present, edits, &has_collisions);
+    if (rest && rest->exists && !edits.empty() && !edits.front().before.exists) {
+      // Half a text is of no use to anybody, and they may have begun it themselves.
+      leave_mixed(past, "It's new, and somebody else has gone on with it");
+      edits.erase(edits.begin());
+      has_collisions = false;
+      rest = without(present, edits, &has_collisions);
+    }
     if (!rest || (rest->exists && !rest->content)) return leave_mixed(past, kOthersToo);
     if (has_collisions) {
       leave_mixed(past, "Somebody else has changed the same lines, and they stay as they are");

@@ -453,8 +453,10 @@ TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
   sleep_for(std::chrono::milliseconds(4 * kClockTick));
   work.write("f", "user\n1\n2\ncommand\n");
   RetiredWork done = since(then);
-  done.others["f"] = {
-      {.begun_at_ms = saved_at, .ended_at_ms = saved_at, .before = "old", .after = "user's"}};
+  done.others["f"] = {{.begun_at_ms = saved_at,
+                       .ended_at_ms = saved_at,
+                       .before = sha256_hex("1\n2\n"),
+                       .after = sha256_hex("user\n1\n2\n")}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(left_by(plan), FilePaths{"f"});

@@ -253,7 +253,8 @@ class Timeline {
         continue;
       }
       FileThen same = seen(at, path, id_at(at, end, path));
-      if (same.text == kUnknown) continue;
+      // What has become of one that came and was renamed meanwhile is told by its new name.
+      if (same.text == kUnknown || (!same.exists() && moved_.contains(path))) continue;
       same.written_at_ms = 0;
       FileThen after = same;
       after.moment = end;
@@ -321,7 +322,19 @@ class Timeline {
     }
     sort(steps);
     // The checkpoints have what a tool has left, and what others have done where no tool ran.
-    std::erase_if(steps, [](const Step& it) { return it.tool || !it.it->moved_from.empty(); });
+    std::erase_if(steps, [&](const Step& it) {
+      const bool is_in_checkpoint = it.path == before.path || it.path == after.path;
+      return (it.tool && is_in_checkpoint) || !it.it->moved_from.empty() ||
+             (it.it->before.empty() && it.it->after.empty());
+    });
+    const auto is_move = [](const TurnStep& it) { return !it.moved_from.empty(); };
+    const bool is_renamed =
+        names.size() > 1 && std::ranges::any_of(of_file(work_.others, after.path), is_move);
+    if (is_renamed) {  // who does that has it on record as a file that goes, and another that comes
+      std::erase_if(steps, [](const Step& it) {
+        return it.whose == Whose::others && (it.it->before.empty() || it.it->after.empty());
+      });
+    }
     const std::size_t begin = count_in(from, steps, before.text),
                       end = std::max(begin, count_in(to, steps, after.text));
     steps = {steps.begin() + static_cast<std::ptrdiff_t>(begin),
@@ -331,9 +344,7 @@ class Timeline {
     }
     see(row, before, from.captured_at_ms, {}, &brought);
     add(row, steps, &brought);
-    const auto is_move = [](const TurnStep& it) { return !it.moved_from.empty(); };
-    if (row.last && row.last->path != after.path &&
-        std::ranges::any_of(of_file(work_.others, after.path), is_move)) {
+    if (is_renamed && row.last && row.last->path != after.path) {
       FileThen moved = *row.last;
       moved.path = after.path;
       see(row, moved, from.captured_at_ms, Whose::others);
@@ -373,7 +384,7 @@ class Timeline {
     const std::uint64_t since = std::exchange(row.seen_at, std::max(row.seen_at, at));
     const auto last = std::exchange(row.last, next);
     auto& steps = row.past.steps;
-    if (!last || (last->text == next.text && last->path == next.path)) {
+    if (!last || (last->text == next.text && (last->path == next.path || !next.exists()))) {
       if (last && !next.moment) row.last->moment = last->moment;
       if (!steps.empty() && steps.back().after.text == next.text) steps.back().after = *row.last;
       return;
@@ -381,14 +392,21 @@ class Timeline {
     // Who has begun after it was written last hasn't done so.
     const bool tells = next.path == last->path && since < next.written_at_ms;
     const std::uint64_t until = tells ? std::min(at, next.written_at_ms + kClockTick) : at;
-    Whose whose = by.value_or(work_.whose(next.path, since, until, row.is_on_record));
+    // Agents of other programs write when they like, and tell of it.
+    const auto has_left = [&](const TurnStep& it) { return it.after == next.text; };
+    const bool is_told = next.exists() && !work_.untold.empty() &&
+                         std::ranges::any_of(of_file(work_.edits, next.path), has_left);
+    Whose whose = by        ? *by
+                  : is_told ? Whose::turns
+                            : work_.whose(next.path, since, until, row.is_on_record);
     const auto is_left_half = [&] { return row.past.has(Whose::turns) && is_torn(*last, next); };
     if (!by && whose != Whose::turns && is_left_half()) whose = Whose::turns;
     if (whose == Whose::others && next.exists() && next.path == last->path) {
       // They may have put back what the turns had left, as "git merge --abort" does.
       for (auto it = steps.end(); it != steps.begin(); --it) {
         const FileStep& step = *std::prev(it);
-        if (step.whose != Whose::others && step.after.text == next.text) {
+        if (step.whose != Whose::others && step.after.text == next.text &&
+            step.after.path == next.path) {
           return void(steps.erase(it, steps.end()));
         }
       }
@@ -404,7 +422,7 @@ class Timeline {
       if (whose == Whose::turns) {
         row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
       }
-      const bool is_unsure = row.is_cut_off || was_written_beside(written, since, at);
+      const bool is_unsure = row.is_cut_off || (!is_told && was_written_beside(written, since, at));
       if (is_unsure && !is_left_half()) whose = Whose::unclear;
     }
     steps.push_back({.before = std::move(now), .after = next, .whose = whose});

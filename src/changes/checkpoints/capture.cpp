@@ -475,10 +475,13 @@ bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>&
       .value_or(false);
 }
 
-CheckpointSnapshot capture_once(const fs::path& path, const fs::path& repositories,
-                                const std::string& session_id, const std::string& checkpoint_id,
-                                const CaptureLimits& limits, const std::vector<std::string>& hidden,
-                                const CheckpointSnapshot* last, bool keeps_last) {
+}  // namespace
+
+CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repositories,
+                                     const std::string& session_id,
+                                     const std::string& checkpoint_id, const CaptureLimits& limits,
+                                     const std::vector<std::string>& hidden,
+                                     const CheckpointSnapshot* last, bool keeps_last) {
   std::error_code error;
   const fs::path workspace = fs::canonical(path, error);
   if (error) {
@@ -583,9 +586,10 @@ CheckpointSnapshot capture_once(const fs::path& path, const fs::path& repositori
       throw Failure(std::string("git operation failed: ") + failure.about);
     }
   }
-  return capture_once(path, repositories, session_id, checkpoint_id, limits, hidden, nullptr,
-                      false);
+  return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
 }
+
+namespace {
 
 // Whether another repository there, such as a submodule, has all that is in it. A tree of the same
 // repository is kept by itself.
@@ -611,20 +615,6 @@ bool leads_out(const fs::path& link, const fs::path& top) {
 }
 
 }  // namespace
-
-CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repositories,
-                                     const std::string& session_id,
-                                     const std::string& checkpoint_id, const CaptureLimits& limits,
-                                     const std::vector<std::string>& hidden,
-                                     const CheckpointSnapshot* last, bool keeps_last) {
-  const auto has_gone = [](const CheckpointOmission& it) { return it.reason == kMissing; };
-  // Files that somebody renames right then would be there by neither name.
-  for (int tries = 3;; --tries) {
-    CheckpointSnapshot now = capture_once(path, repositories, session_id, checkpoint_id, limits,
-                                          hidden, last, keeps_last);
-    if (tries == 1 || std::ranges::none_of(now.omissions, has_gone)) return now;
-  }
-}
 
 Unkept unkept_by_checkpoints(const fs::path& top) {
   const CaptureLimits limits;

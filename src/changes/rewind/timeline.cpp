@@ -48,6 +48,10 @@ class Timeline {
       for (const CheckpointOmission& omission : it.omissions) {
         left_out.insert(omission.path + (omission.is_link() ? "" : "/"));
       }
+      // Of one that was renamed while a checkpoint was made it may know neither name.
+      for (const auto& [now, old] : came_from_) {
+        if (left_out.contains(old + "/")) left_out.insert(now + "/");
+      }
       auto& files = uncommitted_.emplace_back();
       for (const CheckpointFileRecord& file : it.files) files.emplace(file.path, &file);
     }
@@ -212,13 +216,15 @@ class Timeline {
         continue;
       }
       if (was_there && counts(old)) gone.emplace(old, before);
-      if (is_there && counts(path)) made.emplace(path, after);
+      if (is_there && !is_left_out(at, path) && !is_left_out(end, path)) made.emplace(path, after);
       if (path != old) alike.emplace(path, old);
     }
     const auto came_from = [&](const std::string& path, const std::string& old) {
       const auto file = gone.extract(old);
-      if (file) add_change(old, file.mapped(), path, made.at(path));
-      return !file.empty();
+      if (!file) return false;
+      if (end > at + 1) left_out_[at + 1].insert(path + "/");
+      add_change(old, file.mapped(), path, made.at(path));
+      return true;
     };
     // What somebody has moved is on record. Git goes by the texts, which several files may have.
     std::erase_if(made, [&](const auto& it) {
@@ -244,6 +250,7 @@ class Timeline {
                                   is_new) &&
              came_from(it.first, old->second);
     });
+    std::erase_if(made, [&](const auto& it) { return !counts(it.first); });
     for (const auto& [path, text] : gone) add_change(path, text, path, kNoText);
     for (const auto& [path, text] : made) add_change(path, kNoText, path, text);
     for (const std::string& path : unchanged) {

@@ -131,7 +131,10 @@ class Planner {
     if (is_taken) {
       // An editor may have saved it by its old name, and gone on there.
       const auto held = is_mixed ? std::nullopt : state_of(then);
-      if (held && held->content && has_lines(home, *held->content)) return remove(now);
+      if (held && held->content &&
+          std::ranges::includes(lines_of(text_at(home)), lines_of(*held->content))) {
+        return remove(now);
+      }
       plan_.leave({home}, kOthersToo);
       return leave(now, kHasMoved);
     }
@@ -158,20 +161,35 @@ class Planner {
     if (left == plan_.left.end() || last == past.steps.rend()) return;
     const auto held = state_of(last->before);
     if (!held || !held->content) return;
-    if (has_lines(now, *held->content)) return;  // nothing is lost
+    // The turns' own lines aren't missed.
+    const auto change = changes_.find(now);
+    const bool is_written = change != changes_.end() && change->second.content;
+    std::set<std::string> lost = lines_of(*held->content);
+    const auto leave_out = [&](const std::set<std::string>& lines, const auto& but) {
+      for (const std::string& it : lines) {
+        if (!but.contains(it)) lost.erase(it);
+      }
+    };
+    leave_out(lines_of(is_written ? change->second.content() : text_at(now)), FilePaths());
+    for (const FileStep& it : past.steps) {
+      if (lost.empty() || !it.is_reverted()) continue;
+      const auto before = state_of(it.before), after = state_of(it.after);
+      if (!before || !after) continue;
+      leave_out(lines_of(after->content.value_or("")), lines_of(before->content.value_or("")));
+    }
+    if (lost.empty()) return;
     left->second += kAgain;
     plan_.later.push_back({.path = work_.workspace / now,
                            .content = [text = *held->content] { return text; },
                            .mode = held->mode});
   }
 
-  // Whether the file there has all lines of a text.
-  bool has_lines(const std::string& path, const std::string& text) const {
-    const std::string now = readable_file(work_.workspace / path).value_or("");
-    const auto lines = split_lines(now);
-    const std::set<std::string_view> there(lines.begin(), lines.end());
-    return std::ranges::all_of(split_lines(text),
-                               [&](std::string_view line) { return there.contains(line); });
+  std::string text_at(const std::string& path) const {
+    return readable_file(work_.workspace / path).value_or("");
+  }
+  static std::set<std::string> lines_of(std::string_view text) {
+    const auto lines = split_lines(text);
+    return {lines.begin(), lines.end()};
   }
 
   // Takes the steps of the turns out of a file that others have changed as well.

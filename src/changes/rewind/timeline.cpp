@@ -170,6 +170,19 @@ class Timeline {
     return steps;
   }
 
+  // Whether others have given a file another name. That is on record as a move, and else as one
+  // that goes and another with its text that comes.
+  bool have_renamed(const std::string& old, const std::string& now) const {
+    if (old == now) return false;
+    return std::ranges::any_of(of_file(work_.others, now), [&](const TurnStep& it) {
+      const auto has_gone = [&](const TurnStep& then) {
+        return then.after.empty() && then.before == it.after && !it.after.empty();
+      };
+      return !it.moved_from.empty() ||
+             (it.before.empty() && std::ranges::any_of(of_file(work_.others, old), has_gone));
+    });
+  }
+
   // Adds what has become of files from one checkpoint to the next, or to the last one: then only of
   // those that the next has left out.
   void add_between(std::size_t at, std::size_t end) {
@@ -246,8 +259,9 @@ class Timeline {
       const auto old = alike.find(it.first);
       return old != alike.end() && !brought.has_come_or_gone(it.first) &&
              !brought.has_come_or_gone(old->second) &&
-             std::ranges::none_of(steps_of(it.first, from.whole_until(), to.captured_at_ms),
-                                  is_new) &&
+             (have_renamed(old->second, it.first) ||
+              std::ranges::none_of(steps_of(it.first, from.whole_until(), to.captured_at_ms),
+                                   is_new)) &&
              came_from(it.first, old->second);
     });
     std::erase_if(made, [&](const auto& it) { return !counts(it.first); });
@@ -334,10 +348,9 @@ class Timeline {
       return (it.tool && is_in_checkpoint) || !it.it->moved_from.empty() ||
              (it.it->before.empty() && it.it->after.empty());
     });
-    const auto is_move = [](const TurnStep& it) { return !it.moved_from.empty(); };
-    const bool is_renamed =
-        names.size() > 1 && std::ranges::any_of(of_file(work_.others, after.path), is_move);
-    if (is_renamed) {  // who does that has it on record as a file that goes, and another that comes
+    const bool is_renamed = std::ranges::any_of(
+        names, [&](const std::string& old) { return have_renamed(old, after.path); });
+    if (is_renamed) {
       std::erase_if(steps, [](const Step& it) {
         return it.whose == Whose::others && (it.it->before.empty() || it.it->after.empty());
       });

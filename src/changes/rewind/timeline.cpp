@@ -415,6 +415,7 @@ class Timeline {
     // Agents of other programs write when they like, and tell of it.
     const auto has_left = [&](const TurnStep& it) { return it.after == next.text; };
     const bool is_told = next.exists() && !work_.untold.empty() &&
+                         !work_.ran_beside(next.path, since, until) &&
                          std::ranges::any_of(of_file(work_.edits, next.path), has_left);
     Whose whose = by        ? *by
                   : is_told ? Whose::turns

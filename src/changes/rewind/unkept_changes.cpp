@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Into one folder: the user waits, and it may lie on a server.
+// Into all folders: the user waits, and they may lie on a server.
 constexpr auto kLongestLook = std::chrono::seconds(2);
 
 // Whether the file, or anything in the folder, was written or replaced at a time that counts.
@@ -54,6 +54,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths on_record, kept;
   for (const auto& [path, edits] : work.edits) on_record.insert(path);
   for (const CheckpointFileRecord& it : then.files) kept.insert(it.path);
+  const auto end = Clock::now() + kLongestLook;
   const auto has = [&](const FilePaths& files, const fs::path& place) {
     const std::string path = place.lexically_relative(work.workspace);
     const auto inside = files.lower_bound(path + "/");
@@ -75,7 +76,8 @@ FilePaths unseen_changes(const RetiredWork& work) {
     // Of a folder that comes back some may have been too large to keep.
     const bool is_gone = was_there && !is_there(place) && !work.edits.contains(path);
     const auto is_changed = [&] { return is_written(leads_out ? target : place, counts); };
-    if (is_gone || within(kLongestLook, is_changed).value_or(true)) names.insert(path);
+    const auto left = std::max(end - Clock::now(), Duration());
+    if (is_gone || within(left, is_changed).value_or(true)) names.insert(path);
   };
   for (const CheckpointOmission& it : then.omissions) add(it.path, true);
   FilePaths ignored(then.ignored.begin(), then.ignored.end());

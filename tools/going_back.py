@@ -560,6 +560,43 @@ def saves_while_the_model_thinks():
         day.has("c.txt", "his 2"); day.has("his.txt", "his"); day.lacks("a.txt", "agent")
         return day
 
+@scene
+def edits_right_after_commands():
+    """A checkpoint is made at that moment, and has the edit or hasn't. He adds the same line once more, and that one stays."""
+    with Day({f"{at}.txt": "a\nb\n" for at in range(8)}, colleague=False) as day:
+        chat = day.chat()
+        turn = day.ask(chat, *[step for at in range(8) for step in (run(f"touch n{at}"), edit(f"{at}.txt", "a\n", "a\nsame\n"))])
+        time.sleep(0.5)
+        day.write({f"{at}.txt": "a\nsame\nsame\nb\n" for at in range(8)})
+        day.go_back(chat, turn)
+        for at in range(8): day.expect(f"{at}.txt is {day.text(f'{at}.txt')!r}", day.text(f"{at}.txt") == "a\nsame\nb\n")
+        return day
+
+@scene
+def new_files_that_he_goes_on_with():
+    with Day({"a.txt": SONG}, colleague=False) as day:
+        chat = day.chat()
+        turn = day.ask(chat, run("cp a.txt page.txt; cp a.txt other.txt"))
+        time.sleep(0.5)
+        page = SONG.replace("verse 6", "his 6")
+        day.write({"page.txt": page})
+        done = day.go_back(chat, turn)
+        day.expect("page.txt is torn, or isn't named", day.text("page.txt") == page and "page.txt" in names(done))
+        day.expect("other.txt stays", day.text("other.txt") is None)
+        return day
+
+@scene
+def renames_to_the_place_of_a_removed_one():
+    with Day({"plan.md": SONG, "draft.md": "old\n"}, colleague=False) as day:
+        chat = day.chat()
+        turn = day.ask(chat, run("rm draft.md"), edit("plan.md", "verse 3\n", "agent 3\n"))
+        time.sleep(0.5)
+        day.write({"plan.md": day.text("plan.md") + "his\n"}); day.run("mv plan.md draft.md")
+        time.sleep(0.5)
+        done = day.go_back(chat, turn)
+        day.has("draft.md", "verse 9", "his"); day.expect("draft.md isn't named", "draft.md" in done.get("unrestoredFiles", []))
+        return day
+
 
 def play(name):
     begin = time.monotonic()

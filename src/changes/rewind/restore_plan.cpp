@@ -124,11 +124,11 @@ class Planner {
     if (home == now && then.text == last.text && !is_theirs) return;
     const bool is_taken = (home != now || !last.exists()) &&
                           is_there_itself(work_.workspace, home) && !own_.contains(home);
-    if (is_taken && home == now) {
+    if (is_taken && home == now && !is_folder(work_.workspace / home)) {
       refuse(home);
       return plan_.leave({home}, "Another file has taken its place");
     }
-    if (is_taken) {
+    if (is_taken && home != now) {
       // An editor may have saved it by its old name, and gone on there.
       const auto held = is_mixed ? std::nullopt : state_of(then);
       if (held && held->content &&

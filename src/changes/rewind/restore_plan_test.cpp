@@ -1090,7 +1090,7 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
            {"git mv cart shop", "mv shop store; mkdir cart; echo his > cart/a",
             "cart/a=his store/a=1,key,2,3,4"},
            {"echo x > cart/b; printf 'x\nx\nx\n' > cart/c", "mv cart store; echo his >> store/c",
-            "store/a=1,key,2,3,4 store/c=his"},
+            "store/a=1,key,2,3,4 store/c=x,x,x,his", "store/c"},
            {"rm cart/a; echo x > cart/b", "echo his > cart/c", "cart/a=1,key,2,3,4 cart/c=his"},
        }) {
     in_shell(

@@ -212,14 +212,15 @@ class Planner {
     auto rest = without(present, edits, &has_collisions);
     if (rest && rest->exists && !edits.empty() && !edits.front().before.exists) {
       // Half a text is of no use to anybody, and they may have begun it themselves.
-      leave_mixed(past, "It's new, and somebody else has gone on with it");
+      leave_mixed(past, home, "It's new, and somebody else has gone on with it");
       edits.erase(edits.begin());
       has_collisions = false;
       rest = without(present, edits, &has_collisions);
     }
     if (!rest || (rest->exists && !rest->content)) return leave_mixed(past, kOthersToo);
     if (has_collisions) {
-      leave_mixed(past, "Somebody else has changed the same lines, and they stay as they are");
+      leave_mixed(past, home,
+                  "Somebody else has changed the same lines, and they stay as they are");
     }
     if (now != past.steps.front().before.path) plan_.renamed[past.steps.front().before.path] = home;
     if (home == now && is_same(*rest, present)) return;
@@ -327,12 +328,15 @@ class Planner {
   }
 
   void leave_mixed(const FilePast& past, const std::string& reason) {
+    leave_mixed(past, past.path(), reason);
+  }
+  // The same of one that goes back to another place.
+  void leave_mixed(const FilePast& past, const std::string& path, const std::string& reason) {
     const bool is_since = past.steps.back().whose == Whose::others;
-    plan_.refusals.emplace(past.path(),
-                           fill_in(is_since ? "File '{}' changed since its recorded snapshot"
-                                            : "File '{}' changed between captured turns",
-                                   past.path()));
-    plan_.leave({past.path()}, reason);
+    plan_.refusals.emplace(path, fill_in(is_since ? "File '{}' changed since its recorded snapshot"
+                                                  : "File '{}' changed between captured turns",
+                                         path));
+    plan_.leave({path}, reason);
   }
   void leave(const std::string& path, const std::string& reason = kNotKept) {
     changes_.erase(path);

@@ -374,6 +374,7 @@ class Timeline {
     if (!odd_mode.empty() && !row.past.steps.empty()) row.past.steps.back().odd_mode = odd_mode;
   }
 
+  // The file has the same text as before, though git has changed it meanwhile.
   void add_put_back(Row& row, const FileThen& after, const CheckpointSnapshot& from,
                     const CheckpointSnapshot& to, BroughtByGit& brought) {
     const Whose whose = work_.whose(after.path, from.captured_at_ms, to.captured_at_ms);

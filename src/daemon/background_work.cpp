@@ -49,25 +49,13 @@ std::uint64_t milliseconds(const std::string& time) {
   return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
 }
 
-std::vector<SessionHold::Job> all_jobs(const BackgroundJobs& jobs) {
-  std::vector<SessionHold::Job> all;
-  for (const auto& job : jobs.all()) {
-    using enum BackgroundJobStatus;
-    const std::uint64_t end = job->finished_at ? milliseconds(*job->finished_at)
-                                               : static_cast<std::uint64_t>(unix_milliseconds());
-    all.push_back({{milliseconds(job->started_at), end},
-                   job->session_id,
-                   job->turn,
-                   job->cwd,
-                   job->status == completed || job->status == failed});
-  }
-  return all;
-}
-
 std::vector<OwnWork::Span> jobs_of(const BackgroundJobs& jobs, const std::string& session) {
   std::vector<OwnWork::Span> spans;
-  for (const auto& job : all_jobs(jobs)) {
-    if (job.session_id == session) spans.push_back({job.begin_ms, job.end_ms});
+  for (const auto& job : jobs.all()) {
+    if (job->session_id != session) continue;
+    spans.push_back({milliseconds(job->started_at),
+                     job->finished_at ? milliseconds(*job->finished_at)
+                                      : static_cast<std::uint64_t>(unix_milliseconds())});
   }
   return spans;
 }
@@ -184,7 +172,7 @@ BackgroundWork::BackgroundWork(Services& services)
     end_all_left(session, {}, helpers_in(engine.of(session)));
   });
   using Turns = SessionHold::Turns;
-  const auto end_turns = [this, &services](const std::string& session, const Turns& turns) {
+  services.hold.when_turns_go([this, &services](const std::string& session, const Turns& turns) {
     const auto helpers = helpers_in(engine.of(session), turns);
     if (const auto connection = connection_of(services, session)) {
       end_left_there(*connection, session, turns, helpers);
@@ -195,12 +183,18 @@ BackgroundWork::BackgroundWork(Services& services)
                        .end_ms = static_cast<std::uint64_t>(unix_milliseconds())});
     }
     jobs.end_turns(session, turns);
-    for (const SessionHold::Job& job : all_jobs(jobs)) {
-      if (job.session_id == session && turns.contains(job.turn_id)) spans.push_back(job);
+    for (const auto& job : jobs.all()) {
+      const bool is_theirs = job->session_id == session && turns.contains(job->turn);
+      const std::uint64_t end =
+          job->is_running() ? now_ms() : milliseconds(job->finished_at.value_or(job->updated_at));
+      spans.push_back({.begin_ms = milliseconds(job->started_at),
+                       .end_ms = end,
+                       .folder_of_others = is_theirs ? "" : job->cwd,
+                       .has_ended = job->status == BackgroundJobStatus::completed ||
+                                    job->status == BackgroundJobStatus::failed});
     }
     return spans;
-  };
-  services.hold.when_turns_go(end_turns, std::bind_front(all_jobs, std::ref(jobs)));
+  });
   services.session_parts.ports.push_back(
       [this](const EngineSettings&, const EventBus&, KernelPorts& ports) {
         ports.will_be_woken = [this](const std::string& session) {

@@ -231,7 +231,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                return services.sessions.was_deleted(session) &&
                       !services.sessions.find_metadata(session);
              },
-             std::bind_front(&ReviewStore::forget_unreachable, &services.reviews));
+             std::bind_front(&ReviewStore::forget_deleted, &services.reviews));
        }});
   lifecycle.stop.push_back({"Old checkpoints", [&] { services.checkpoints.stop_upkeep(); }});
   lifecycle.start.push_back({"Unfinished rollbacks", [&] { take_back_half_done(services); }});

@@ -42,9 +42,9 @@ constexpr milliseconds kNextLook(50);
 // How long input waits for what was typed before it.
 constexpr milliseconds kQueued(1000);
 
-// How long after a key a program that goes on may still write files by it, how often that is noted,
-// and how long a command counts as a whole, in milliseconds.
-constexpr std::uint64_t kTyping = 5000, kNextNote = 1000, kLongestCommand = 600'000;
+// How long after a key a program may still write files by it, and how often that is noted, in
+// milliseconds.
+constexpr std::uint64_t kTyping = 5000, kNextNote = 1000;
 
 // What is told in one event.
 constexpr std::size_t kMostAtOnce = 64 * 1024;
@@ -209,9 +209,8 @@ void TerminalSession::note_typing(std::string_view bytes, const Descriptor& term
   });
 }
 
-// A command is his until the shell waits for the next one. What lasts, such as a server, would make
-// his what all others do meanwhile: it counts for a while after each key, as do jobs that a command
-// leaves in the background.
+// What a command does is his for a while after each key, or until the shell waits for the next one.
+// What lasts, such as a server, would make his what all others do meanwhile.
 void TerminalSession::follow_command(const fs::path& folder, std::uint64_t begun,
                                      const std::string& jobs) {
   const CancelToken closed = CancelToken::current();
@@ -221,16 +220,15 @@ void TerminalSession::follow_command(const fs::path& folder, std::uint64_t begun
     auto turn = std::optional(writing_.lock());  // so all is typed
     const auto terminal = state_.lock()->terminal;
     const std::uint64_t now = unix_milliseconds();
-    const bool is_recent = now < typed_at_ + kTyping, lasts = begun + kLongestCommand < now;
+    const bool is_recent = now < typed_at_ + kTyping;
     const bool is_over =
         !terminal || closed.cancelled() ||
         (now > typed_at_ + kOnItsWay.count() && ::tcgetpgrp(terminal->get()) == pid_ &&
          (!is_recent || (!echoes(*terminal) && !has_unread(*terminal) && jobs_of(pid_) == jobs)));
     if (!is_over && now < noted + kNextNote) continue;
-    const bool goes_on = is_followed_ = !is_over && (is_recent || !lasts);
+    const bool goes_on = is_followed_ = !is_over && is_recent;
     turn.reset();
-    const bool is_whole = is_over && !lasts;
-    if (is_whole || is_recent) plan_.note_command(folder, is_whole ? begun : noted, now);
+    plan_.note_command(folder, noted, now);
     if (!goes_on) return;
     noted = now;
   }

@@ -194,7 +194,7 @@ std::vector<Change> changes_by(const std::string& command, const path& directory
 }  // namespace
 
 Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-               const FindLeftOut& find_left_out) {
+               const FindLeftOut& find_left_out, bool also_moved) {
   const auto known = root.here();
   Losses losses;
   if (!known) return losses;
@@ -219,6 +219,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
     known->second.is_written |= loss.is_written;
     known->second.is_unsure &= loss.is_unsure;
+    known->second.is_moved &= loss.is_moved;
   };
   // SQLite has the newest rows of a database in a file beside it, and whoever opens that next takes
   // them up. So they are one thing.
@@ -234,10 +235,10 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
   const path directory = command.workdir.empty() ? here : written_path(here, command.workdir);
   const std::vector<Change> changes = changes_by(command.command, directory, keeping);
   Loss gone{.is_written = std::ranges::any_of(line.commands, refuses_second_names)};
-  const auto note_changes = [&](bool also_moved) {
+  const auto note_changes = [&](bool with_moved) {
     path whole;
     for (const auto& [file, is_written, is_moved, is_unsure] : changes) {
-      if (is_moved && !also_moved) continue;
+      if (is_moved && !with_moved) continue;
       std::error_code error;
       const bool is_folder = fs::is_directory(file, error);
       // What comes into a folder leaves the rest there as it is.
@@ -260,6 +261,11 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     gone.is_written |= std::ranges::any_of(line.commands, writes);
     takes_places = std::ranges::all_of(line.commands, moves);
     note_changes(true);
+  }
+  for (const Change& it : changes) {
+    if (also_moved && it.is_moved) {
+      note(it.file, {.is_written = true, .is_unsure = true, .is_moved = true});
+    }
   }
   keeping.join(losses);
   for (auto& [file, loss] : losses) loss.is_passing = keeping.is_passing(file);

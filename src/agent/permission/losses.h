@@ -27,13 +27,16 @@ struct Loss {
   bool is_unsure = false;
   // Programs make it anew, or it's only there for a while.
   bool is_passing = false;
+  // It's still there, in another place.
+  bool is_moved = false;
 };
 
 // Files and folders of this machine that a command would remove or write over, and that neither git
 // nor a checkpoint has. A folder that git ignores counts as one when all in it goes.
 using Losses = std::map<std::filesystem::path, Loss>;
+// What it moves is still there, but who wants it back in its place needs it as well.
 Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-               const FindLeftOut& left_out);
+               const FindLeftOut& left_out, bool also_moved = false);
 
 // Whether nothing is kept where a command runs, and nobody can tell which files it changes.
 bool may_lose_any(const ExecShellIntent& command, const WorkingDirectory& root,

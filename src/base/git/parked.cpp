@@ -223,17 +223,6 @@ Parked park_again(const fs::path& directory, const Parked& entries) {
   return added;
 }
 
-Parked unpark(const fs::path& directory, const Parked& entries) {
-  Parked there;
-  if (entries.empty()) return there;
-  change_log(directory, [&](Parked& all) {
-    Parked rest = without_parked(all, entries);
-    there = without_parked(std::move(all), rest);
-    all = std::move(rest);
-  });
-  return there;
-}
-
 bool write_reference(const fs::path& file,
                      const std::function<std::optional<std::string>()>& find_commit) {
   const fs::path lock = file.native() + ".lock";

@@ -44,8 +44,6 @@ void mend_spared(const std::filesystem::path& directory);
 // Parks again what isn't parked, each entry where it was, and gives that. Nothing else changes.
 // Throws Failure or std::system_error when nothing has changed.
 Parked park_again(const std::filesystem::path& directory, const Parked& entries);
-// Takes that back, and gives what was still there.
-Parked unpark(const std::filesystem::path& directory, const Parked& entries);
 
 // Locks the file of a reference as git does, and its log with it. Then it gets the commit that
 // `find_commit` gives, if any. False while somebody else has it locked.

@@ -1,7 +1,8 @@
-// raw_changes: reading what git prints with "--raw -z --no-abbrev --no-renames".
+// raw_changes: reading what git prints with "--raw -z --no-abbrev", and "--no-renames" or "-M".
 #pragma once
 
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/text/lines.h"
@@ -14,8 +15,9 @@ struct RawChange {
 
   std::string_view old_mode, mode;
   std::string_view old_id, id;
-  std::string_view how;  // "U" for a conflict
+  std::string_view how;  // "U" for a conflict, "R100" for a file that has another name
   std::string_view path;
+  std::string_view moved_from = {};
 
   // Git's ids of the texts; empty where there is no file.
   std::string_view before() const { return old_mode == kNone ? std::string_view() : old_id; }
@@ -34,6 +36,10 @@ inline std::vector<RawChange> raw_changes(std::string_view output) {
     }
     it.how = facts;
     it.path = take_until('\0', output);
+    // Where several new files have the text of one that is gone, git calls all but one copies.
+    if (it.how.starts_with('R') || it.how.starts_with('C')) {
+      it.moved_from = std::exchange(it.path, take_until('\0', output));
+    }
   }
   return changes;
 }

@@ -90,6 +90,20 @@ void add_changes(Lines before, Lines after, std::size_t begin, std::vector<Chang
   add_changes(before.subspan(x), after.subspan(y), begin + x, changes);
 }
 
+// Where equal lines follow each other nobody knows which of them somebody has added or removed.
+// It's always the last ones, so that two who have done the same have done so in the same place.
+void slide_down(Lines before, std::vector<Change>& changes) {
+  std::size_t next = before.size();
+  for (std::size_t at = changes.size(); at-- > 0; next = changes[at].begin) {
+    auto& [begin, end, lines] = changes[at];
+    if (begin < end && !lines.empty()) continue;
+    for (; end < next; ++begin, ++end) {
+      if (before[end] != (lines.empty() ? before[begin] : lines.front())) break;
+      if (!lines.empty()) lines = {lines.data() + 1, lines.size()};  // that line stands behind them
+    }
+  }
+}
+
 // Whether some lines have all others, in their order.
 bool has_all(Lines lines, Lines others) {
   auto next = others.begin();
@@ -122,6 +136,8 @@ std::optional<MergedLines> merge_lines(std::string_view ours, std::string_view b
   std::vector<Change> all, changes;
   add_changes(before, one, 0, all);
   add_changes(before, other, 0, changes);
+  slide_down(before, all);
+  slide_down(before, changes);
   MergedLines merged;
   const std::size_t own = all.size();
   for (std::size_t at = 0; at < changes.size(); ++at) {

@@ -32,6 +32,9 @@ TEST(MergeLines, TakesWhatBothHaveChanged) {
       {"A\nB\n3\n", "1\n2\n3\n", "1\nB\n3\n", "A\nB\n3\n"},
       {"1\nour\n3\n4\n", "1\n2\n3\n4\n", "4\n", "our\n4\n", true},
       {"1\r\n2\r\n3\n", "1\n2\n3\n", "1\n2\nC\n", "1\r\n2\r\nC\n"},  // other line ends
+      // Both have removed "f2", which ends as "f1" does.
+      {"f1\nlog\nx\nend\nf3\n", "f1\nlog\nx\nend\nf2\ny\nend\nf3\n", "f1\nx\nend\nf3\n",
+       "f1\nx\nend\nf3\n"},
   };
   for (const Case& it : cases) {
     const auto merged = merge_lines(it.ours, it.base, it.theirs);

@@ -446,7 +446,10 @@ bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>&
   const fs::path workspace = last.workspace_path;
   // A power cut may have emptied what was kept before we have started; and a clock that was set
   // back says nothing.
-  if (last.whole_until() <= kStarted || last.whole_until() > change_time_from_now()) return false;
+  if (last.whole_until() <= kStarted || last.whole_until() > change_time_from_now() ||
+      std::abs(last.started_at_ms - started_at_ms()) > kStartInexact) {
+    return false;
+  }
   if (!has_exact_times(workspace)) return false;
   const std::uint64_t since = last.whole_until();
   std::set<std::string> kept, untold(hidden.begin(), hidden.end());

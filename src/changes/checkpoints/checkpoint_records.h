@@ -18,6 +18,11 @@ namespace brask {
 
 using TurnCheckpointBoundary = CheckpointPort::Boundary;
 
+// When the machine has started, by the clock as it stands: another time, once somebody puts that.
+std::int64_t started_at_ms();
+// It's as inexact, in milliseconds, while nobody does.
+inline constexpr std::int64_t kStartInexact = 200;
+
 enum class TurnWorkspaceCheckpointQuality {
   exact,
   tracked_only,  // some paths were left out
@@ -125,6 +130,7 @@ struct CheckpointSnapshot {
   std::optional<FilePermissions> permissions;
   // Where each branch and each tag stood, if anybody has looked.
   std::map<std::string, std::string> branches = {}, tags = {};
+  std::optional<std::vector<std::string>> parked = {};  // by "git stash"; see base/git/parked.h
   bool has_files_aside = false;  // these four lie in a file of their own; see file_lists.h
   std::vector<CheckpointOmission> omissions;
   // What git is to ignore, so that nothing of it is kept. Empty when that is too much.
@@ -133,6 +139,7 @@ struct CheckpointSnapshot {
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   // When the look at the files began. Earlier versions didn't note that.
   std::uint64_t looked_at_ms = 0;
+  std::int64_t started_at_ms = brask::started_at_ms();
   std::string repository = {};  // the user's; the index of the session has it
   // Files of which git is to tell nothing, if anybody has looked. This holds for that moment, and
   // isn't stored.
@@ -165,12 +172,14 @@ struct CheckpointSnapshot {
     f("permissions", it.permissions);
     f("branches", it.branches, omit_if(it.branches.empty()));
     f("tags", it.tags, omit_if(it.tags.empty()));
+    f("parked", it.parked, omit_if(!it.parked));
     f("filesAside", it.has_files_aside, omit_if(!it.has_files_aside));
     f("omissions", it.omissions);
     f("ignored", it.ignored, omit_if(it.ignored.empty()));
     f("unavailableReason", it.unavailable_reason);
     f("capturedAtMs", it.captured_at_ms, required);
     f("lookedAtMs", it.looked_at_ms, omit_if(it.looked_at_ms == 0));
+    f("startedAtMs", it.started_at_ms);
   }
 };
 

@@ -283,16 +283,6 @@ std::optional<CheckpointSnapshot> CheckpointStore::at_turn(const std::string& se
   return std::nullopt;
 }
 
-std::uint64_t CheckpointStore::earliest() const {
-  auto earliest = static_cast<std::uint64_t>(unix_milliseconds());
-  for (const fs::path& it : entries_in(directory_)) {
-    for (const TurnCheckpointRecord& record : read_index(it.filename()).checkpoints) {
-      earliest = std::min(earliest, record.snapshot.whole_until());
-    }
-  }
-  return earliest;
-}
-
 std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& session_id,
                                                             std::uint32_t turn_index) {
   const auto stays = [&](const TurnCheckpointRecord& it) { return it.turn_index < turn_index; };

@@ -58,9 +58,6 @@ class CheckpointStore {
                                             const std::string& turn_id,
                                             TurnCheckpointBoundary boundary) const;
 
-  // Since when there are checkpoints, of whichever session; now when there are none.
-  std::uint64_t earliest() const;
-
   // Removes the checkpoints of a turn and of all later ones, and gives them.
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,
                                              std::uint32_t turn_index);

@@ -1,5 +1,6 @@
 #include "changes/checkpoints/checkpoint_trees.h"
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <set>
@@ -35,7 +36,12 @@ CheckpointTrees::CheckpointTrees(std::string workspace,
   std::string stream;
   for (const CheckpointSnapshot* it : snapshots) {
     const std::string& commit = it->checkpoint_commit.value();
-    if (!known.emplace(commit, commit).second || !it->store) continue;
+    const auto [tree, is_new] = known.try_emplace(commit);
+    if (!is_new) continue;
+    if (!it->store) {  // an earlier version has put all files there
+      tree->second = trim(git({"rev-parse", "--verify", commit + "^{tree}"}));
+      continue;
+    }
     made.push_back(commit);
     const std::string mark = std::to_string(made.size());
     stream += "commit " + ref + "\nmark :" + mark + "\ncommitter Brask <> 0 +0000\ndata 0\n";
@@ -61,6 +67,43 @@ CheckpointTrees::CheckpointTrees(std::string workspace,
     for (std::size_t at = 0; at < made.size(); ++at) known[made[at]] = id_of_tree(trees[at]);
   }
   for (const CheckpointSnapshot* it : snapshots) ids_.push_back(known.at(*it->checkpoint_commit));
+}
+
+namespace {
+
+const std::vector<std::string> kCompare = {"diff-tree",   "-r", "-z",           "--raw",
+                                           "--no-abbrev", "-M", "--no-ext-diff"};
+
+}  // namespace
+
+std::vector<std::string> CheckpointTrees::changes() const {
+  std::vector<std::string> names, arguments = kCompare;  // git repeats each of these names
+  std::string input;
+  for (std::size_t at = 0; at + 1 < ids_.size(); ++at) {
+    const bool is_same = ids_[at] == ids_[at + 1];
+    names.push_back(is_same ? "" : ids_[at] + " " + ids_[at + 1] + "\n");
+    input += names.back();
+  }
+  arguments.emplace_back("--stdin");
+  const std::string told = input.empty() ? "" : git(arguments, {.input = input});
+  std::vector<std::string> changes(names.size());
+  std::size_t begin = 0;
+  for (std::size_t at = 0; at < names.size(); ++at) {
+    if (names[at].empty()) continue;
+    begin += names[at].size();
+    const auto next = std::find_if(names.begin() + static_cast<std::ptrdiff_t>(at) + 1, names.end(),
+                                   [](const std::string& it) { return !it.empty(); });
+    const std::size_t end = next == names.end() ? told.size() : told.find(*next, begin);
+    changes[at] = told.substr(begin, end - begin);
+    begin = end;
+  }
+  return changes;
+}
+
+std::string CheckpointTrees::changes(std::size_t from, std::size_t to) const {
+  std::vector<std::string> arguments = kCompare;
+  arguments.insert(arguments.end(), {ids_[from], ids_[to], "--"});
+  return git(std::move(arguments));
 }
 
 std::string CheckpointTrees::git(std::vector<std::string> arguments, GitOptions options) const {

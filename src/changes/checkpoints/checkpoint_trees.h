@@ -1,6 +1,7 @@
 // CheckpointTrees: some checkpoints of one workspace as whole trees, for git to compare and read.
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,10 @@ class CheckpointTrees {
 
   // What git calls the tree of each, in their order.
   const std::vector<std::string>& ids() const { return ids_; }
+
+  // What differs from each to the next, as raw_changes() reads it.
+  std::vector<std::string> changes() const;
+  std::string changes(std::size_t from, std::size_t to) const;
 
   // What git says in the workspace. Throws GitError.
   std::string git(std::vector<std::string> arguments, GitOptions options = {}) const;

@@ -6,6 +6,7 @@
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -25,18 +26,21 @@ std::string other_under_way(const CheckpointSnapshot& then, const CheckpointSnap
   const bool is_same_commit = then.git_head == now.git_head;
   if (then.under_way == now.under_way && (is_same_commit || now.under_way.empty())) return "";
   if (!now.under_way.empty()) {
-    // A rebase that picks a commit is named last.
+    // A rebase that picks a commit is named last. Who aborts one loses all that isn't committed.
     const std::string& begun = now.under_way.back();
     const std::string command = "git " + begun.substr(0, begun.find(' '));
+    const std::string back = command == "git rebase" && then.git_branch
+                                 ? " && git symbolic-ref HEAD refs/heads/" + *then.git_branch
+                                 : "";
     return fill_in(
-        "The project is in the middle of \"{}\". End it first, such as by \"{} --abort\"", command,
-        command);
+        "The project is in the middle of \"{}\". End it first, such as by \"{} --quit{}\", which "
+        "changes no file",
+        command, command, back);
   }
-  const std::string& ended = then.under_way.back();
   // What was concluded by a commit is whole.
-  if (!is_same_commit && ended != "rebase") return "";
+  if (!is_same_commit) return "";
   return fill_in("The project was in the middle of \"git {}\" then, and has to be so again first",
-                 ended);
+                 then.under_way.back());
 }
 
 // The files of another branch aren't what turns have done.
@@ -44,7 +48,7 @@ std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapsho
   const std::string before = then.git_branch.value_or("HEAD");
   // A new branch at the same commit has the same files.
   if (then.git_head == now.git_head || before.empty() ||
-      before == now.git_branch.value_or("HEAD")) {
+      (before == "HEAD" && !then.under_way.empty()) || before == now.git_branch.value_or("HEAD")) {
     return "";
   }
   const auto name = [](const std::string& branch) {
@@ -85,6 +89,7 @@ void note_git(CheckpointSnapshot& snapshot) {
 }
 
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {
+  snapshot.parked = parked_in(snapshot.workspace_path);
   const Output told = run_git(
       snapshot.workspace_path,
       {"for-each-ref", "--format=%(objectname) %(refname:lstrip=1)", "refs/heads", "refs/tags"});

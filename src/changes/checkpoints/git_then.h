@@ -17,7 +17,7 @@ std::vector<std::string> under_way_in(const std::filesystem::path& workspace);
 
 // Notes all of that in a snapshot as it is now, if its workspace is in git.
 void note_git(CheckpointSnapshot& snapshot);
-// The same of the branches and tags of its repository, without the tags if there are more.
+// The same of the branches, tags and stash of its repository, without the tags if there are more.
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags = SIZE_MAX);
 // Notes what is staged in the working tree around a workspace that is only a part of it.
 void note_staged(CheckpointSnapshot& snapshot, const std::filesystem::path& top);

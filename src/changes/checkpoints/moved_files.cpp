@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <ranges>
 #include <set>
 #include <system_error>
@@ -45,7 +46,8 @@ std::string file_identity(const fs::path& place) { return identify(place).text; 
 std::uint64_t born_at(const fs::path& place) { return identify(place).born_ms; }
 
 std::map<fs::path, fs::path> find_moved(const fs::path& root,
-                                        const std::map<std::string, fs::path>& known) {
+                                        const std::map<std::string, fs::path>& known,
+                                        std::uint64_t since_ms) {
   std::map<fs::path, fs::path> moved;
   if (known.empty() || known.rbegin()->first.empty()) return moved;  // nobody knows any
   std::error_code error;
@@ -63,9 +65,12 @@ std::map<fs::path, fs::path> find_moved(const fs::path& root,
     }
   }
   if (moved.size() == known.size()) return moved;
-  // Who has saved one since has mostly put another file in its place. But git may have moved it.
-  const Output told = run_git(root, {"diff", "--cached", "--name-status", "--find-renames=100%",
-                                     "--diff-filter=R", "--relative", "-z"});
+  // Who has saved one since has mostly put another file in its place. But git may have moved it, as
+  // by a pull. Its log knows only seconds, and that one may have come right then.
+  const Output told = run_git(
+      root,
+      {"diff", "--cached", "--name-status", "--find-renames", "--diff-filter=R", "--relative", "-z",
+       "HEAD@{" + std::to_string(std::max<std::uint64_t>(since_ms / 1000, 1) - 1) + "}", "--"});
   const auto names = split_records(told.text);
   const auto places = std::views::values(known);
   const std::set<fs::path> lost(places.begin(), places.end());

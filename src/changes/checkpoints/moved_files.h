@@ -16,9 +16,10 @@ std::string file_identity(const std::filesystem::path& place);
 std::uint64_t born_at(const std::filesystem::path& place);
 
 // Where files are now below `root`, by the places where they were. These are known by what
-// file_identity() has told there. Looks at all files but for those of other repositories and
-// working trees.
+// file_identity() has told there, at that moment or later. Looks at all files but for those of
+// other repositories and working trees.
 std::map<std::filesystem::path, std::filesystem::path> find_moved(
-    const std::filesystem::path& root, const std::map<std::string, std::filesystem::path>& known);
+    const std::filesystem::path& root, const std::map<std::string, std::filesystem::path>& known,
+    std::uint64_t since_ms);
 
 }  // namespace brask

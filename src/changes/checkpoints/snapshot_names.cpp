@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "base/async/cancel.h"
 #include "base/git/git_error.h"
 #include "base/log/attempt.h"
 #include "base/text/sanitize_identifier.h"
@@ -48,6 +49,7 @@ bool add_ref(const std::string& ref, const CheckpointSnapshot& snapshot) {
 
 std::string keep_tree(const fs::path& workspace, const std::string& session_id,
                       const std::string& head) {
+  const CancelShield shield;  // a git that is ended may leave its lock, and nobody else could do so
   const GitOptions options{.changes = true};
   const std::string tree(trim(git_in(workspace, {"rev-parse", head + "^{tree}"}, options)));
   git_in(workspace, {"update-ref", checkpoint_names_of(session_id) + head, tree}, options);

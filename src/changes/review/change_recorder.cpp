@@ -65,7 +65,7 @@ const OperationRecord& NewEdits::add(OperationRecord edit, const FileState& befo
   if (const OperationRecord* const told = find_told(review_, edit, before, after)) return *told;
   edit.before = review_.keep(before);
   edit.after = review_.keep(after);
-  note(edit, digest_of(before), before.changed_at_ms, after);
+  note(edit, digest_of(before), after);
   if (edit.operation_id.empty()) edit.operation_id = "op-" + new_hex_id();
   if (edit.operation_type.empty()) {
     edit.operation_type = before.exists == after.exists ? "modify"
@@ -82,14 +82,14 @@ const OperationRecord& NewEdits::add(OperationRecord edit, const FileState& befo
   return added_.emplace_back(std::move(edit));
 }
 
-void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
-                    const FileState& after) {
+void NewEdits::note(OperationRecord& edit, std::string before, const FileState& after) {
   constexpr std::uint64_t kSecond = 1'000'000'000;
   const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
   edit.timestamp_secs = now / kSecond;
   edit.timestamp_nanos = static_cast<std::uint32_t>(now % kSecond);
   const std::uint64_t ended_at_ms = edit.time_ms();
   const bool is_here = after.exists && !review_.index().connection_id;
+  const fs::path place = is_here ? review_.place_of(edit.file_path) : fs::path();
   noted_.add({.turn_id = edit.turn_id,
               .turn_index = edit.turn_index,
               // Others may have kept a checkpoint since the file was written.
@@ -98,10 +98,12 @@ void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t fou
                                  : ended_at_ms,
               .ended_at_ms = ended_at_ms,
               .file_path = edit.file_path,
-              .found_at_ms = found_at_ms,
               .before = std::move(before),
               .after = digest_of(after),
-              .identity = is_here ? file_identity(review_.place_of(edit.file_path)) : ""});
+              .mode_before = edit.before.mode,
+              .mode_after = after.mode || !is_here ? after.mode : glance(place).mode,
+              .folder_mode = edit.folder_mode,
+              .identity = is_here ? file_identity(place) : ""});
 }
 
 void NewEdits::save(const EventBus& events) {
@@ -137,7 +139,7 @@ void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::watch(const TurnOfTool& by) {
-  return std::make_unique<Writing>(recording_, by, parked_);
+  return std::make_unique<Writing>(recording_, by);
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::keep_lost_by(

@@ -14,7 +14,6 @@
 #include "agent/tool.h"
 #include "base/async/guarded.h"
 #include "base/files/change_time.h"
-#include "base/git/parked.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
@@ -37,10 +36,8 @@ class NewEdits {
 
   // Gives the edit as it is on record, until the next one is added.
   const OperationRecord& add(OperationRecord edit, const FileState& before, const FileState& after);
-  // Notes for good what was done to a file just now. `before` is the digest of what it held, which
-  // had come at that moment if anybody knows.
-  void note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
-            const FileState& after);
+  // Notes for good what was done to a file just now. `before` is the digest of what it held.
+  void note(OperationRecord& edit, std::string before, const FileState& after);
   // Whatever the session has done so far.
   TurnSteps& steps() { return noted_; }
   // Nothing is on record before, and the application hears of nothing.
@@ -90,9 +87,7 @@ class ChangeRecorder final : public FileMutationPort {
  public:
   explicit ChangeRecorder(ChangeRecording recording)
       : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
-    if (recording_->scope.is_remote) return;
-    has_exact_times(recording_->root);
-    *parked_->lock() = parked_in(recording_->root);
+    if (!recording_->scope.is_remote) has_exact_times(recording_->root);
   }
 
   Kept keep(const TurnOfTool& by, const std::string& path,
@@ -106,8 +101,6 @@ class ChangeRecorder final : public FileMutationPort {
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;
-  // When the session was last seen at work.
-  const std::shared_ptr<Guarded<Parked>> parked_ = std::make_shared<Guarded<Parked>>();
 };
 
 }  // namespace brask

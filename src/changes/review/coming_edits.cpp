@@ -43,13 +43,11 @@ constexpr const char* kLeft = "left-";
 struct ComingEdit : OperationRecord {
   std::optional<std::string> left = {};
   bool is_kept_late = false;
-  std::uint64_t found_at_ms = 0;  // when what was there had come, if the command may go on
 
   static void fields(auto& f, auto& it) {
     OperationRecord::fields(f, it);
     f("left", it.left);
     f("kept_late", it.is_kept_late);
-    f("found_at_ms", it.found_at_ms, omit_if(it.found_at_ms == 0));
   }
 };
 
@@ -59,13 +57,12 @@ bool is_by(const fs::path& file, const std::string& process) {
 }
 
 void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, const fs::path& kept,
-             std::uint64_t found_at_ms, const std::vector<TurnSteps>& steps) {
+             const std::vector<TurnSteps>& steps) {
   FileState before = look_in_place(kept);
   if (before.exists != coming.before.existed) return;
   if (before.exists) before.stored_at = kept;
   if (coming.is_kept_late) before = {.exists = true};  // nobody knows what the agent has found
   before.mode = coming.before.mode;
-  if (found_at_ms > 0) before.changed_at_ms = found_at_ms;
   FileState after = look_in_place(review.place_of(coming.file_path));
   const OperationRecord* const last = review.last_edit(coming.session_id, coming.file_path);
   const bool is_on_record = last && has_same_content(review.state(last->after), after);
@@ -146,17 +143,16 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
 }
 
 void record_kept(OpenReview& review, NewEdits& edits, const fs::path& kept,
-                 std::uint64_t found_at_ms, const std::vector<TurnSteps>& steps) {
+                 const std::vector<TurnSteps>& steps) {
   auto coming = read_json_file<ComingEdit>(note_of(kept));
   if (!coming) return;
   coming->left = kWhatIsThere;  // others may be in the place of those that it has removed
-  take_up(review, edits, *coming, kept, found_at_ms, steps);
+  take_up(review, edits, *coming, kept, steps);
 }
 
-void leave_kept(const fs::path& kept, std::uint64_t found_at_ms) {
+void leave_kept(const fs::path& kept) {
   auto coming = read_json_file<ComingEdit>(note_of(kept));
   if (!coming) return;
-  coming->found_at_ms = found_at_ms;
   const fs::path left = kept.parent_path() / (kLeft + kept.filename().native());
   fs::rename(kept, left);
   write_json_file(note_of(left), *coming, {.mode = kOwnerOnly, .may_be_lost = true});
@@ -186,7 +182,7 @@ void OpenReview::take_up_lost_edits() {
       remove_half_written();
       if (coming) {
         NewEdits edits(*this, coming->session_id);
-        take_up(*this, edits, *coming, kept, coming->found_at_ms, steps_since(change_time(note)));
+        take_up(*this, edits, *coming, kept, steps_since(change_time(note)));
         edits.save(EventBus(0));
       }
       fs::remove(note);

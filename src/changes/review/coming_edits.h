@@ -25,10 +25,10 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
 // The tool has ended: puts on record what has become of a file that was kept so, and that had come
 // at that moment. `steps` has what all sessions have done since before that.
 void record_kept(OpenReview& review, NewEdits& edits, const std::filesystem::path& kept,
-                 std::uint64_t found_at_ms, const std::vector<TurnSteps>& steps);
+                 const std::vector<TurnSteps>& steps);
 
 // The same of a command that may go on behind its call: whoever opens the review next finds out
 // what has become of the file, and for a day at most.
-void leave_kept(const std::filesystem::path& kept, std::uint64_t found_at_ms);
+void leave_kept(const std::filesystem::path& kept);
 
 }  // namespace brask

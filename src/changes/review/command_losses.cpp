@@ -84,7 +84,7 @@ void look_into(const fs::path& path, const Loss& loss, std::vector<Place>& place
     } else if (is_made_again(it->path())) {
       it.disable_recursion_pending();
       if (!is_cache(it->path())) {
-        look_into(it->path(), {loss.is_written, loss.is_unsure, true}, places);
+        look_into(it->path(), {loss.is_written, loss.is_unsure, true, loss.is_moved}, places);
       }
     }
   }
@@ -121,6 +121,7 @@ SortedLosses sort_out(const Losses& losses) {
       Loss& loss = sorted.kept[std::move(file)];
       loss.is_written |= place.loss.is_written;
       loss.is_unsure |= place.loss.is_unsure && !place.loss.is_passing;
+      loss.is_moved |= place.loss.is_moved;
     }
   }
   return sorted;
@@ -195,18 +196,19 @@ std::string surely_lost_by(const ExecShellIntent& command, const WorkingDirector
 CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, const TurnOfTool& by,
                              const ExecShellIntent& command)
     : recording_(std::move(recording)), by_(by) {
-  const auto [losses, unkept] =
-      sort_out(lost_by(command, recording_->root,
-                       [&](const fs::path& top) { return left_out_of(*recording_, by, top); }));
+  const auto [losses, unkept] = sort_out(lost_by(
+      command, recording_->root,
+      [&](const fs::path& top) { return left_out_of(*recording_, by, top); }, true));
   lost_ = said_of_sure(unkept, recording_->root);
   if (losses.empty()) return;
   const bool runs_on = is_same_tool(by.tool, "job_start") || read_line(command.command).runs_on;
   for (const auto& [place, loss] : losses) {
     throw_if_cancelled();
     File file{.place = place, .before = glance(place)};
-    file.kept = keep_before(*recording_, by_, place, loss.is_written ? kWhatIsThere : "", {});
+    file.is_written = loss.is_written && !file.before.link;
+    file.kept = keep_before(*recording_, by_, place, file.is_written ? kWhatIsThere : "", {});
     if (!file.before.link) file.stamp = json_file_stamp(place);  // which follows a link
-    file.is_written = loss.is_written;
+    file.is_moved = loss.is_moved;
     // Who only names a file may leave it alone, and the user may write it then.
     file.may_go_later = runs_on && file.kept && !loss.is_unsure;
     files_.push_back(std::move(file));
@@ -231,26 +233,33 @@ void CommandLosses::record() {
                           : it.stamp == json_file_stamp(it.place);
   };
   for (const File& it : files_) {
-    if (it.may_go_later && is_as_before(it)) leave_kept(*it.kept, it.before.changed_at_ms);
+    if (it.may_go_later && is_as_before(it)) leave_kept(*it.kept);
   }
   std::erase_if(files_, is_as_before);
   if (files_.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
-  NewEdits edits(review, by_.session_id, begun_at_ms_);
   const std::vector<TurnSteps> steps = review.steps_since(begun_at_ms_);
-  for (const File& it : files_) {
-    // Of those that the session has edited its watch tells where they have been moved.
-    const std::string recorded = resolved_path(recording_->root, it.place);
-    const bool is_gone = !glance(it.place).exists;
-    if (it.is_written && is_gone && review.last_edit(by_.session_id, recorded)) continue;
-    recording_->heard(it.place);
-    if (it.kept) {
-      record_kept(review, edits, *it.kept, it.before.changed_at_ms, steps);
-    } else if (it.before.link && is_gone) {
-      edits.add(edit_by(*recording_, by_, it.place), it.before, {});
+  // Nobody has to decide on what was only moved, but who goes back wants it in its place.
+  for (const bool is_moved : {true, false}) {
+    NewEdits edits(review, by_.session_id, begun_at_ms_);
+    const std::size_t known = review.edit(by_.session_id).operations.size();
+    for (const File& it : files_) {
+      if (it.is_moved != is_moved) continue;
+      // Of those that the session has edited its watch tells where they have been moved.
+      const std::string recorded = resolved_path(recording_->root, it.place);
+      const bool is_gone = !glance(it.place).exists;
+      if (it.is_written && is_gone && review.last_edit(by_.session_id, recorded)) continue;
+      recording_->heard(it.place);
+      if (it.kept) {
+        record_kept(review, edits, *it.kept, steps);
+      } else if (it.before.link && is_gone) {
+        edits.add(edit_by(*recording_, by_, it.place), it.before, {});
+      }
     }
+    auto& all = review.edit(by_.session_id).operations;
+    if (is_moved) all.erase(all.begin() + static_cast<std::ptrdiff_t>(known), all.end());
+    edits.save(is_moved ? EventBus(0) : recording_->events);
   }
-  edits.save(recording_->events);
 }
 
 }  // namespace brask

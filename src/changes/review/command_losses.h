@@ -54,6 +54,7 @@ class CommandLosses final : public FileMutationPort::Watch {
     FileMutationPort::Kept kept;
     std::optional<JsonFileStamp> stamp;  // when it had been kept
     bool is_written = false;             // or removed
+    bool is_moved = false;               // and still there
     bool may_go_later = false;           // the command runs on behind its call
   };
 

@@ -66,11 +66,15 @@ class CommittedEdits::Tree {
     if (!std::exchange(has_questions_, false)) return;
     for (auto& [then, files] : changed_) files = files_of(between(then));
     // Windows ask often, and this looks at all files of the tree.
-    if (!texts_.empty() && !differ_) differ_ = files_of(differences({"diff", now()}));
+    if (!texts_.empty() && !differ_) {
+      differ_ = files_of(differences({"diff", "--no-renames", now()}));
+    }
     for (auto& [place, text] : texts_) {
-      if (text || !differ_->contains(place)) continue;
-      const Output output = run_git(
-          top_, {"cat-file", "blob", now() + ":" + place.lexically_relative(top_).native()});
+      const auto moved = moved_.find(place);
+      if (text || (moved == moved_.end() && !differ_->contains(place))) continue;
+      const std::string path =
+          (moved == moved_.end() ? place : moved->second).lexically_relative(top_);
+      const Output output = run_git(top_, {"cat-file", "blob", now() + ":" + path});
       text = FileState{.exists = output.status.success(), .content = output.text};
     }
   }
@@ -79,7 +83,7 @@ class CommittedEdits::Tree {
   const std::string& now() const { return steps_.back().second; }
 
   std::string differences(std::vector<std::string> arguments) const {
-    arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--no-renames", "--"});
+    arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--"});
     return git_bytes(top_, std::move(arguments));
   }
 
@@ -88,13 +92,19 @@ class CommittedEdits::Tree {
     static auto& known = *new ReadOnce<std::string, std::string>(50);
     return known.get(top_ / then, now(), [&] {
       const bool is_first = then.find_first_not_of('0') == then.npos;
-      return differences({"diff-tree", "-r", is_first ? empty_tree(top_) : then, now()});
+      return differences(
+          {"diff-tree", "-r", "--find-renames", is_first ? empty_tree(top_) : then, now()});
     });
   }
 
-  std::set<fs::path> files_of(const std::string& output) const {
+  std::set<fs::path> files_of(const std::string& output) {
     std::set<fs::path> files;
     for (const RawChange& it : raw_changes(output)) {
+      // Who moves a file may have committed nothing else of it.
+      if (it.how.starts_with('R')) {
+        files.insert(top_ / it.moved_from);
+        moved_[top_ / it.moved_from] = top_ / it.path;
+      }
       // One that git is to forget isn't committed as it is.
       if (it.mode != it.kNone || !is_there_itself(top_, std::string(it.path))) {
         files.insert(top_ / it.path);
@@ -107,7 +117,8 @@ class CommittedEdits::Tree {
   std::vector<std::pair<std::uint64_t, std::string>> steps_;  // when, and to which commit
   std::map<std::string, std::set<fs::path>> changed_;         // since these commits
   std::optional<std::set<fs::path>> differ_;                  // from the current one
-  std::map<fs::path, std::optional<FileState>> texts_;        // which that has, where they differ
+  std::map<fs::path, fs::path> moved_;                  // where it has files of an earlier one
+  std::map<fs::path, std::optional<FileState>> texts_;  // which it has, where they differ
   bool has_questions_ = false;
 };
 

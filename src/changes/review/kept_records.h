@@ -1,5 +1,5 @@
-// What a review has on record of files whose edits the user rejects. Who undoes that has them up
-// for review again, and going back takes them for what they are: the doing of their turns.
+// What a decision on edits changes on record. Who undoes it has them up for review again, and going
+// back takes them for what they are: the doing of their turns.
 #pragma once
 
 #include <filesystem>
@@ -11,20 +11,15 @@
 
 namespace brask {
 
-// Keeps it in the directory of an undo. Throws Failure or std::system_error.
-void keep_records(const OpenReview& review, const std::string& session_id,
-                  const std::set<std::filesystem::path>& files,
-                  const std::filesystem::path& directory);
+// Notes in the directory of an undo that these edits are about to go from the review, and that
+// these steps will count as taken back. Throws Failure or std::system_error.
+void note_decided(const OpenReview& review, std::vector<OperationRecord> edits,
+                  std::vector<TurnStep> steps, const std::filesystem::path& directory);
 
-// Notes in the same directory what is left on record afterwards. With that others are undone in any
-// order.
-void note_left(const OpenReview& review, const std::string& session_id,
-               const std::set<std::filesystem::path>& files,
-               const std::filesystem::path& directory);
-
-// Gives back what one undo has kept, and keeps for another what is on record of these files now.
-// The result has the edits that are up for review again. Does nothing where nothing was kept.
-std::vector<OperationRecord> exchange_records(OpenReview& review, const std::string& session_id,
+// Gives that back as far as it's about these files, or takes it away once more, and notes the way
+// back for another undo. The result has the edits that are up for review again. Does nothing where
+// nothing was noted.
+std::vector<OperationRecord> exchange_decided(OpenReview& review, const std::string& session_id,
                                               const std::set<std::filesystem::path>& files,
                                               const std::filesystem::path& kept,
                                               const std::filesystem::path& other);

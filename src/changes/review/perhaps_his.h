@@ -14,13 +14,11 @@ namespace brask {
 struct ChangeBeside {
   std::string path;
   std::uint64_t at_ms = 0;
-  bool is_edited = false;  // by the agent before: he may have corrected that
 };
 
-// All but long rows of files that were written one right after the other, as formatters do. A hand
-// saves a file or two at a time, so what was written alone comes first.
-// Programs write most of theirs right when they begin or end, where his own text is gone only if a
-// long command has gone over what he had corrected meanwhile.
+// A hand saves a file or two at a time, so what was written alone comes first. Of long rows of
+// files that were written one right after the other, as formatters do, there are only the folders
+// at the top. What one of these `tools` has written right when it began is its own.
 std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes,
                                      const std::vector<ToolSpan>& tools);
 

@@ -22,8 +22,7 @@
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
 #include "changes/review/kept_records.h"
-#include "changes/review/other_branches.h"
-#include "changes/review/parked_again.h"
+#include "changes/review/left_in_stash.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
@@ -80,7 +79,7 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
     lost[top.empty() ? fs::path(review.index().workspace_path) : top].emplace(identity, place);
   }
   for (const auto& [top, files] : lost) {
-    const auto found = find_moved(top, files);
+    const auto found = find_moved(top, files, edits.front()->time_ms());
     // Once it's written anew nobody would know it.
     std::vector<ProjectMove> moves;
     for (const auto& [place, now] : found) moves.push_back({place, now});
@@ -137,7 +136,6 @@ struct Rejection {
   std::vector<TurnSteps> steps = {};  // of everybody, since the first of the edits
   std::set<std::string> turns = {};   // that have made them
   Files files = {};
-  std::set<fs::path> names = {};  // by which anybody may have these on record
   std::map<fs::path, Index> indexes = {};
 
   // Git's, as it was when the rejection began. Throws Failure.
@@ -198,7 +196,7 @@ std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
       file.is_unclear = true;
       continue;
     }
-    if (left) file.beside.push_back({place.lexically_relative(root), left->begun_at_ms, true});
+    if (left) file.beside.push_back({place.lexically_relative(root), left->begun_at_ms});
     file.edits.push_back(review.mutation(*it));
     // What was moved away from a place that gets its own file back isn't to be there twice.
     const auto& old = it->moved_from;
@@ -226,25 +224,6 @@ std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
   if (!wanted) return changed(file.path);
   file.wanted = *std::move(wanted);
   return "";
-}
-
-// Edits that aren't in their files but on another branch stay there.
-void leave_to_branches(Files& files) {
-  std::map<fs::path, AbsentEdits> absent;
-  for (const auto& [place, it] : files) {
-    if (!it.stays.empty()) continue;
-    const FileState &first = it.edits.front().before, &last = it.edits.back().after;
-    if (has_same_content(first, last) || has_same_content(it.present, last)) continue;
-    if (it.present.exists && !has_same_content(it.present, it.wanted)) continue;
-    const auto are_in = [&edits = it.edits](const FileState& then) {
-      return has_any(then, edits) == true;
-    };
-    absent.emplace(place, AbsentEdits{it.records.front()->time_ms(), are_in});
-  }
-  for (const auto& [place, branch] : other_branches_with(absent)) {
-    files.at(place).stays =
-        fill_in("The changes of file '{}' aren't here but in '{}'", place.string(), branch);
-  }
 }
 
 // Files stay in which a merge has met a conflict since the edits: without these the work of the
@@ -280,8 +259,6 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
     if (!file.stays.empty()) continue;
     going.push_back(&it);
     folders.push_back(place.parent_path());
-    all.names.insert(place);
-    all.names.insert(file.names.begin(), file.names.end());
     if (!file.names.contains(place)) moved.push_back(place);
   }
   if (going.empty()) return;
@@ -293,7 +270,6 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
     file.present = kept->keep(place, file.present, file.wanted,
                               file.is_moved ? file.names : std::set<fs::path>());
   }
-  keep_records(review, all.scope.session_id, all.names, all.kept());
   begin_half(review, all.scope.session_id, all.scope.id);
   kept->save();
   // Where others have moved a file the session's steps don't know it. What happens there is on
@@ -367,51 +343,35 @@ std::vector<CheckpointSnapshot> moments_since(const Rejection& all, const fs::pa
 }
 
 // Files get the same treatment in the index as on the disk. What commands of these turns have
-// staged of others isn't staged any more either, once nothing of a turn is up for review. Gives
-// what the user has to hear of that.
+// staged of others isn't staged any more either, once nothing of the session is up for review.
+// Gives what the user has to hear of that.
 std::vector<std::string> unstage_edits(Rejection& all) {
-  std::set<std::string> open_turns;
-  for (const OperationRecord& it : all.session.operations) {
-    open_turns.insert(it.turn_id.value_or(""));
-  }
-  std::set<std::pair<std::string, fs::path>> left;  // what the turns have edited, and stays
-  for (const TurnStep& it : all.noted.steps) {
-    if (it.file_path && !it.is_gone) {
-      left.emplace(it.turn_id.value_or(""), all.review.place_of(*it.file_path));
-    }
-  }
   std::vector<std::string> remarks;
   for (auto& [top, edits] : edits_by_tree(all)) {
-    std::vector<Stager> stagers;
-    for (const TurnSteps& its : all.steps) {
-      const bool is_own = its.session_id == all.session.session_id;
-      for (const TurnStep& it : its.steps) {
-        if (it.file_path) {
-          if (is_own || !it.is_claim()) continue;
-          stagers.push_back({{it.begun_at_ms, it.end(), all.review.place_of(*it.file_path)}});
-          continue;
+    const auto whose = [&](const fs::path& place, std::uint64_t begin, std::uint64_t end) {
+      const bool is_edited = edits.contains(place.lexically_relative(top).native());
+      if (!is_edited && !all.session.operations.empty()) return Whose::others;
+      bool ran_own = false, ran_beside = false;
+      for (const TurnSteps& its : all.steps) {
+        const bool is_own = its.session_id == all.session.session_id;
+        for (const TurnStep& it : its.steps) {
+          if (it.file_path) {
+            ran_beside |= !is_own && it.is_claim() && begin <= it.end() &&
+                          all.review.place_of(*it.file_path) == place;
+          } else if (begin < it.end() && it.begun_at_ms < end) {
+            const bool is_meant = is_own && all.turns.contains(it.turn_id.value_or(""));
+            const bool is_there = !it.directory || is_within(place, *it.directory);
+            (is_meant ? ran_own : ran_beside) |= is_meant || is_there;
+          }
         }
-        const std::string turn = it.turn_id.value_or("");
-        stagers.push_back({{it.begun_at_ms, it.end(), it.directory.value_or("")}});
-        if (!is_own || !all.turns.contains(turn)) continue;
-        stagers.back().when.folder.clear();  // "git add -A" takes the whole tree
-        stagers.back().goes = [&, turn](const std::string& path) {
-          return !left.contains({turn, top / path}) &&
-                 (edits.contains(path) || !open_turns.contains(turn));
-        };
       }
-    }
+      return !ran_own ? Whose::others : ran_beside ? Whose::unclear : Whose::turns;
+    };
     std::set<std::string> unclear;
     const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
       const Index& index = all.index_of(top);
-      StagedThen then = staged_then(index, moments_since(all, top), stagers, edits);
-      for (const std::string& it : then.lost) {
-        remarks.push_back(
-            fill_in("What you had staged of file '{}' was lost by a command. Going back to before "
-                    "that turn brings it back",
-                    (top / it).string()));
-      }
-      unclear = unstage(index, edits, std::move(then.files), all.kept());
+      Staged before = staged_before(index, moments_since(all, top), whose, edits, unclear);
+      unclear.merge(unstage(index, edits, std::move(before), all.kept()));
     });
     if (!is_done) {  // somebody else may be at work in the index
       for (const auto& [path, gone] : edits) unclear.insert(path);
@@ -442,83 +402,73 @@ SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
   return review.index().sessions.contains(session_id) ? &review.edit(session_id) : nullptr;
 }
 
-void accept(OpenReview& review, const std::string& session_id, const auto& is_accepted) {
-  SessionEdits* const session = find_session(review, session_id);
-  if (!session) return;
-  std::erase_if(session->operations, [&](const OperationRecord& it) {
-    if (!is_accepted(it)) return false;
-    review.set_baseline(it.file_path, it.after);
-    return true;
-  });
-  session->updated_at_ms = now_ms();
-  review.save();
-}
-
-void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
-  review.keep_baselines(session, is_decided);
+void forget(SessionEdits& session, const auto& is_decided) {
   std::erase_if(session.operations, is_decided);
   session.updated_at_ms = now_ms();
 }
 
-// What becomes of the later edits of a file when an edit is taken back and these stay, by their
-// ids.
-using LaterEdits = std::map<std::string, FileMutation>;
+void accept(OpenReview& review, const std::string& session_id, const auto& is_accepted) {
+  SessionEdits* const session = find_session(review, session_id);
+  if (!session) return;
+  forget(*session, is_accepted);
+  review.save();
+}
 
 // A rejection is a step of its own, and nobody's turn: who goes back later leaves it to the user.
 // Where lines of an edit stay it's still the doing of its turn.
 void note_taken_back(Rejection& all, std::uint64_t begun_at_ms) {
+  if (all.files.empty()) return;
   const OpenReview& review = all.review;
   std::set<std::pair<std::uint64_t, fs::path>> gone;
+  std::vector<OperationRecord> edits;
+  std::vector<TurnStep> steps;
   for (const auto& [place, file] : all.files) {
     for (const OperationRecord* it : file.records) {
-      if (!file.has_collisions) gone.emplace(it->time_ms(), review.place_of(it->file_path));
+      edits.push_back(*it);
+      const bool is_whole = !file.has_collisions && !file.is_unclear;
+      if (is_whole) gone.emplace(it->time_ms(), review.place_of(it->file_path));
     }
   }
   for (TurnStep& it : all.noted.steps) {
-    it.is_gone |= it.file_path && gone.contains({it.ended_at_ms, review.place_of(*it.file_path)});
+    if (it.is_gone || !it.file_path) continue;
+    it.is_gone = gone.contains({it.ended_at_ms, review.place_of(*it.file_path)});
+    if (it.is_gone) steps.push_back(it);
   }
   for (const auto& [place, file] : all.files) {
     all.noted.add({.turn_index = file.records.back()->turn_index,
                    .begun_at_ms = begun_at_ms,
                    .ended_at_ms = now_ms(),
                    .file_path = file.path,
-                   .found_at_ms = file.present.changed_at_ms,
                    .before = digest_of(file.present),
                    .after = digest_of(file.wanted),
                    .identity = file_identity(place),
                    .is_gone = true});
   }
-  if (!all.files.empty()) all.noted.save(review.directory());
+  note_decided(review, std::move(edits), std::move(steps), all.kept());
+  all.noted.save(review.directory());
 }
 
-// Parks again what commands had taken from the stash whose edits were taken back.
-void park_again(const Rejection& all, Rejected& rejected) {
-  if (all.machine) return;
-  std::set<std::optional<std::string>> turns;
+// Names what has become of the stash since the first turn began whose commands' edits have gone.
+void name_stash(const Rejection& all, Rejected& rejected) {
+  const OperationRecord* first = nullptr;
   for (const auto& [place, file] : all.files) {
     for (const OperationRecord* it : file.records) {
-      if (may_change_unseen(effect_of(it->tool_name))) turns.insert(it->turn_id);
+      const bool is_earlier = !first || it->time_ms() < first->time_ms();
+      if (is_earlier && may_change_unseen(effect_of(it->tool_name))) first = it;
     }
   }
-  if (turns.empty()) return;
-  const Parked taken = taken_from_stash(
-      all.noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
-  const fs::path workspace = all.scope.root;
-  Parked parked;
-  attempt("changes", "What was parked isn't so again",
-          [&] { parked = brask::park_again(workspace, taken); });  // the remarks say what to do
-  for (const auto& [entry, reason] : still_taken(workspace, taken)) {
+  const CheckpointStore* const checkpoints = all.review.checkpoints();
+  if (!first || !checkpoints) return;
+  const auto then = checkpoints->at_turn(all.session.session_id, first->turn_id.value_or(""),
+                                         TurnCheckpointBoundary::before_turn);
+  if (!then) return;
+  for (const auto& [entry, reason] : changed_stash(*then)) {
     rejected.remarks.push_back(entry + ": " + reason);
   }
-  attempt("changes", "Can't note what is parked again", [&] {
-    note_parked_again(all.kept(), workspace, parked);
-  });  // whoever takes this back finds it parked still
 }
 
-// Takes back those edits of a session, and forgets them, but for files that stay. `later` is for
-// one edit alone.
-Rejected reject(OpenReview& review, const std::string& session_id, const auto& is_rejected,
-                const LaterEdits& later = {}) {
+// Takes back those edits of a session, and forgets them, but for files that stay.
+Rejected reject(OpenReview& review, const std::string& session_id, const auto& is_rejected) {
   std::vector<const OperationRecord*> edits;
   for (const OperationRecord& it : review.edits_of(session_id)) {
     if (is_rejected(it)) edits.push_back(&it);
@@ -543,10 +493,7 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
   all.steps = review.steps_since(first == all.noted.steps.end() ? edits.front()->time_ms()
                                                                 : first->begun_at_ms);
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
-  if (!all.machine) {
-    leave_to_branches(files);
-    leave_unsettled(all);
-  }
+  if (!all.machine) leave_unsettled(all);
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {
     for (auto& [place, file] : files) {
@@ -587,28 +534,16 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
     if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
   }
   std::ranges::sort(rejected.files);
-  std::vector<ToolSpan> tools;
-  for (const TurnStep& it : all.noted.steps) {
-    if (!it.file_path) tools.push_back(it.span());
-  }
-  rejected.perhaps_his = perhaps_his(std::move(beside), tools);
+  rejected.perhaps_his = perhaps_his(std::move(beside), {});
   note_taken_back(all, begun_at_ms);
-  park_again(all, rejected);
-  forget(review, session, [&](const OperationRecord& it) {
+  name_stash(all, rejected);
+  forget(session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
   });
   if (!all.machine && !files.empty()) {
     std::ranges::move(unstage_edits(all), std::back_inserter(rejected.remarks));
   }
-  for (OperationRecord& it : session.operations) {
-    const auto known = later.find(it.operation_id);
-    if (known == later.end() || !rejected.left.empty()) continue;
-    it.before = review.keep(known->second.before);
-    it.after = review.keep(known->second.after);
-    count_lines(it, known->second.before, known->second.after);
-  }
   review.save();
-  if (!files.empty()) note_left(review, session.session_id, all.names, all.kept());
   fs::remove(half_done(review.directory()));
   return rejected;
 }
@@ -670,36 +605,19 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
 Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
   review.require_workspace();
-  const OperationRecord operation = review.edit_of(session_id, operation_id);
-  const FileMutation refused = review.mutation(operation);
-  LaterEdits later;
-  // They stay as if this one had never been: from state to state, what the file `held` becomes what
-  // it would have held `instead`. Where others have corrected its lines meanwhile, these stay.
-  FileState held = refused.after, instead = refused.before;
-  const auto go_on_to = [&](FileState next, bool is_others) {
-    if (is_same(next, held)) return instead;
-    const FileMutation done{operation.file_path, next, held};
-    bool has_collisions = false;
-    auto rest = without(instead, {&done, 1}, is_others ? &has_collisions : nullptr);
-    if (!rest) {
-      throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
-                            operation.file_path));
-    }
-    held = std::move(next);
-    return instead = *std::move(rest);
-  };
-  const auto is_this_one = [&](const auto& it) { return it.operation_id == operation_id; };
-  const std::vector<OperationRecord>& all = review.edits_of(session_id);
-  auto record = std::ranges::find_if(all, is_this_one);
-  while (++record != all.end()) {
-    if (!review.is_same_file(record->file_path, operation.file_path)) continue;
-    FileMutation edit = review.mutation(*record);
-    edit.before = go_on_to(std::move(edit.before), true);
-    edit.after = go_on_to(std::move(edit.after), false);
-    later.emplace(record->operation_id, std::move(edit));
+  const FileMutation edit = review.mutation(review.edit_of(session_id, operation_id));
+  const std::string& path = edit.path;
+  Rejected rejected = reject(review, session_id, [&](const OperationRecord& it) {
+    return it.operation_id == operation_id;
+  });
+  if (!rejected.left.empty()) {
+    // It may be somebody else who has gone on from it.
+    const FileState last = review.mutation(*review.last_edit(session_id, path)).after;
+    throw Failure(
+        without(last, {&edit, 1})
+            ? rejected.left.front()
+            : fill_in("Later edits of file '{}' go on from this one. Reject them first", path));
   }
-  Rejected rejected = reject(review, session_id, is_this_one, later);
-  if (!rejected.left.empty()) throw Failure(rejected.left.front());
   review.save_and_clean();
   return rejected;
 }
@@ -718,20 +636,16 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   const fs::path other = undos.directory_of(session_id, new_id);
   std::set<fs::path> stay(places.begin(), places.end());
   for (const fs::path& it : done.back) stay.erase(it);
-  const auto in_git = [&](const char* what, const auto& exchange) {
-    try {
-      exchange();
-    } catch (const std::exception& failure) {
-      done.reasons.emplace(what, failure.what());
-    }
-  };
-  in_git("git index", [&] { exchange_staged(kept, other, stay); });
+  try {
+    exchange_staged(kept, other, stay);
+  } catch (const std::exception& failure) {
+    done.reasons.emplace("git index", failure.what());
+  }
   attempt("changes", "What was rejected counts as the user's", [&] {
-    for (const auto& it : exchange_records(review, session_id, done.names, kept, other)) {
+    for (const auto& it : exchange_decided(review, session_id, done.names, kept, other)) {
       events.emit("snapshot://recorded", summary_of(it));
     }
   });
-  in_git("git stash", [&] { exchange_parked(kept, other); });
   fs::remove(half_done(review.directory()));
   return done;
 }
@@ -758,43 +672,38 @@ void OpenReview::take_back_half_done() {
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,
-                   std::optional<std::uint64_t> files_since, const std::set<fs::path>& back) {
-  if (files_since) {
-    auto noted = TurnSteps::read(review.directory(), session_id);
+                   std::optional<std::uint64_t> files_since, const std::set<fs::path>& back,
+                   const fs::path& kept) {
+  auto noted = TurnSteps::read(review.directory(), session_id);
+  std::vector<TurnStep> steps;
+  for (TurnStep& it : noted.steps) {
     // What they have left isn't the doing of another chat that was at work.
-    for (TurnStep& it : noted.steps) {
-      it.is_gone |= it.begun_at_ms >= *files_since && is_gone(it.turn_id, it.turn_index);
-    }
-    if (!noted.steps.empty()) noted.save(review.directory());
+    const bool goes =
+        files_since && it.begun_at_ms >= *files_since && is_gone(it.turn_id, it.turn_index);
+    if (goes && !std::exchange(it.is_gone, true)) steps.push_back(it);
   }
-  SessionEdits* const session = find_session(review, session_id);
-  if (!session) return;
   std::map<std::string, std::vector<FileMutation>> gone;  // by path
-  for (const OperationRecord& it : session->operations) {
+  for (const OperationRecord& it : review.edits_of(session_id)) {
     if (is_gone(it.turn_id, it.turn_index)) gone[it.file_path].push_back(review.mutation(it));
   }
-  std::map<fs::path, AbsentEdits> absent;
   std::erase_if(gone, [&](const auto& it) {
-    const fs::path place = review.resolve(it.first), real = without_links(place);
-    if (back.contains(real)) return false;
+    const fs::path place = review.resolve(it.first);
+    if (back.contains(without_links(place))) return false;
     const FileState present = look_in_place(place);
     bool has_collisions = false;  // nobody could take back what is left of these
     const auto rest = without(present, it.second, &has_collisions);
-    if (!rest || !is_same(*rest, present)) return true;
-    const auto are_in = [edits = it.second](const auto& then) {
-      return has_any(then, edits) == true;
-    };
-    absent.emplace(real, AbsentEdits{files_since.value_or(0), are_in});
-    return false;
+    return !rest || !is_same(*rest, present);
   });
-  // What is parked, or on another branch, comes back with that.
-  const auto elsewhere = other_branches_with(absent);
-  std::erase_if(gone, [&](const auto& it) {
-    return elsewhere.contains(without_links(review.resolve(it.first)));
-  });
-  forget(review, *session, [&](const OperationRecord& it) {
+  const auto is_undone = [&](const OperationRecord& it) {
     return gone.contains(it.file_path) && is_gone(it.turn_id, it.turn_index);
-  });
+  };
+  std::vector<OperationRecord> edits;
+  std::ranges::copy_if(review.edits_of(session_id), std::back_inserter(edits), is_undone);
+  if (!kept.empty()) note_decided(review, std::move(edits), steps, kept);
+  if (!steps.empty()) noted.save(review.directory());
+  SessionEdits* const session = find_session(review, session_id);
+  if (!session) return;
+  forget(*session, is_undone);
   review.save_and_clean();
 }
 

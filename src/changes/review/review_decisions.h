@@ -19,7 +19,6 @@
 
 namespace brask {
 
-// Accepting makes what a file held after the edit its new baseline.
 void accept_session(OpenReview& review, const std::string& session_id);
 void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path);
 using EditsOfSessions = std::map<std::string, std::set<std::string>>;  // by their ids
@@ -54,11 +53,13 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
 
 // Some turns of the session are gone. Forgets their edits of the files that are `back`, or have
 // otherwise got back what they held, and also what was noted of them since the moment
-// `files_since`, when the files have gone back to it.
+// `files_since`, when the files have gone back to it. The undo in the directory `kept` has them up
+// for review again.
 using IsGone =
     std::function<bool(const std::optional<std::string>& turn_id, std::uint64_t turn_index)>;
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,
                    std::optional<std::uint64_t> files_since,
-                   const std::set<std::filesystem::path>& back = {});
+                   const std::set<std::filesystem::path>& back = {},
+                   const std::filesystem::path& kept = {});
 
 }  // namespace brask

@@ -119,8 +119,7 @@ void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
   if (!with_index && stamp_) return;
   const ReviewIndex rest{.workspace_id = index.workspace_id,
                          .workspace_path = index.workspace_path,
-                         .connection_id = index.connection_id,
-                         .baselines = index.baselines};
+                         .connection_id = index.connection_id};
   atomic_write_serialized(index_path(), write_record_pretty(rest), {kOwnerOnly});
   stamp_ = json_file_stamp(index_path());
   old_sessions_.clear();

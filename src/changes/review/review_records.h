@@ -22,20 +22,6 @@ struct RecordedState {
   std::optional<std::uint32_t> mode = {};  // its permissions, if anybody knew them
 };
 
-// What a file held when the user accepted the last edit, or before those that he has taken back.
-struct BaselineRecord {
-  std::string file_path;
-  RecordedState state;
-  std::uint64_t updated_at_ms = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("blob_id", it.state.blob_id, null_when_absent);
-    f("existed", it.state.existed, required);
-    f("file_path", it.file_path, required);
-    f("updated_at_ms", it.updated_at_ms, required);
-  }
-};
-
 struct OperationRecord {
   std::string operation_id;
   std::string session_id;
@@ -111,13 +97,11 @@ struct SessionEdits {
 
 struct ReviewIndex {
   std::string workspace_id;
-  std::string workspace_path;                       // where relative paths begin
-  std::optional<std::string> connection_id;         // to the machine it's on, if not this one
-  std::map<std::string, BaselineRecord> baselines;  // by path
-  std::map<std::string, SessionEdits> sessions;     // by id; see ReviewFiles
+  std::string workspace_path;                    // where relative paths begin
+  std::optional<std::string> connection_id;      // to the machine it's on, if not this one
+  std::map<std::string, SessionEdits> sessions;  // by id; see ReviewFiles
 
   static void fields(auto& f, auto& it) {
-    f("baselines", it.baselines);
     f("connection_id", it.connection_id);
     f("sessions", it.sessions);
     f("workspace_id", it.workspace_id, required);

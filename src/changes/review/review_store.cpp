@@ -35,9 +35,6 @@ constexpr std::size_t kDigestLength = 64;
 
 std::set<std::string> named_contents(const ReviewIndex& index) {
   std::set<std::string> named;
-  for (const auto& [path, baseline] : index.baselines) {
-    if (baseline.state.blob_id) named.insert(*baseline.state.blob_id);
-  }
   for (const auto& [id, session] : index.sessions) named.merge(contents_of(session.operations));
   return named;
 }
@@ -231,32 +228,16 @@ void ReviewStore::forget(const std::string& session_id) {
       TurnSteps::retire(records, session_id);
       review.edit(session_id);
       review.forget(session_id);
-      review.forget_old_baselines();
       review.save_and_clean();
     });
   }
   undos_.forget_chat(session_id);
 }
 
-void ReviewStore::forget_unreachable() {
-  attempt("changes", "Steps of deleted chats stay", [&] {
-    const std::vector<fs::path> all = all_records();
-    const auto has_none = [](const fs::path& it) { return TurnSteps::retired(it).empty(); };
-    if (std::ranges::all_of(all, has_none)) return;
-    // Sessions may have steps in the records of several workspaces.
-    std::uint64_t earliest = checkpoints_ ? checkpoints_->earliest() : now_ms();
-    for (const fs::path& records : all) {
-      const Hold held = hold({{.directory_name = records.filename()}});
-      for (const TurnSteps& session : TurnSteps::read_of_chats(records)) {
-        for (const TurnStep& it : session.steps) earliest = std::min(earliest, it.begun_at_ms);
-      }
-    }
-    for (const fs::path& records : all) {
-      const Hold held = hold({{.directory_name = records.filename()}});
-      for (const fs::path& it : TurnSteps::retired(records))
-        TurnSteps::forget_retired(it, earliest);
-    }
-  });
+void ReviewStore::forget_deleted() {
+  for (const fs::path& records : all_records()) {
+    attempt("changes", "Steps of deleted chats stay", [&] { TurnSteps::forget_retired(records); });
+  }
 }
 
 OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {
@@ -311,57 +292,9 @@ SessionEdits& OpenReview::edit(const std::string& session_id) {
 bool OpenReview::forget(const std::string& session_id) {
   const auto session = index().sessions.find(session_id);
   if (session == index().sessions.end()) return false;
-  keep_baselines(session->second, [](const auto&) { return true; });
   unsaved_.insert(session_id);
   files_->index.sessions.erase(session_id);
   return true;
-}
-
-void OpenReview::set_baseline(const std::string& file_path, const RecordedState& state) {
-  is_index_unsaved_ = true;
-  const BaselineRecord* const known = find_baseline(file_path);
-  const std::string path = known ? known->file_path : file_path;
-  files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now_ms()});
-}
-
-void OpenReview::keep_baselines(const SessionEdits& session,
-                                const std::function<bool(const OperationRecord&)>& goes) {
-  const fs::path root = index().workspace_path;
-  const auto place = [&](const std::string& path) { return (root / path).lexically_normal(); };
-  std::map<fs::path, const OperationRecord*> first;
-  for (const auto& [id, session] : index().sessions) {
-    for (const OperationRecord& it : session.operations) {
-      const OperationRecord*& known = first[place(it.file_path)];
-      if (!known || it.time() < known->time()) known = &it;
-    }
-  }
-  for (const auto& [path, baseline] : index().baselines) first.erase(place(path));
-  for (const OperationRecord& it : session.operations) {
-    if (!goes(it)) continue;
-    const auto found = first.extract(place(it.file_path));
-    if (!found) continue;
-    is_index_unsaved_ = true;
-    files_->index.baselines[it.file_path] = {it.file_path, found.mapped()->before, now_ms()};
-  }
-}
-
-void OpenReview::forget_old_baselines() {
-  std::set<fs::path> edited;
-  const fs::path root = index().workspace_path;
-  for (const auto& [id, session] : index().sessions) {
-    for (const OperationRecord& it : session.operations) {
-      edited.insert((root / it.file_path).lexically_normal());
-    }
-  }
-  for (const TurnSteps& session : TurnSteps::read_of_chats(directory_)) {
-    for (const TurnStep& it : session.steps) {
-      if (it.file_path) edited.insert((root / *it.file_path).lexically_normal());
-    }
-  }
-  const auto gone = std::erase_if(files_->index.baselines, [&](const auto& it) {
-    return !edited.contains((root / it.first).lexically_normal());
-  });
-  is_index_unsaved_ |= gone > 0;
 }
 
 void OpenReview::save() {
@@ -476,17 +409,27 @@ std::function<bool(const OperationRecord&)> OpenReview::edits_file(
   };
 }
 
-const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) const {
-  for (const auto& [path, baseline] : index().baselines) {
-    if (is_same_file(path, file_path)) return &baseline;
-  }
-  return nullptr;
-}
-
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
-  if (const BaselineRecord* const known = find_baseline(file_path)) return known->state;
-  const OperationRecord* const first = first_edit(file_path);
-  return first ? std::optional(first->before) : std::nullopt;
+  const fs::path place = (fs::path(index().workspace_path) / file_path).lexically_normal();
+  auto steps = steps_of_others(TurnSteps::read_of_chats(directory_), "", place, 0);
+  std::ranges::stable_sort(steps, {}, &TurnStep::ended_at_ms);
+  const auto is_open = [&](const TurnStep& step) {
+    return std::ranges::any_of(index().sessions, [&](const auto& session) {
+      return std::ranges::any_of(session.second.operations, [&](const OperationRecord& it) {
+        return it.time_ms() == step.ended_at_ms && is_same_file(it.file_path, file_path);
+      });
+    });
+  };
+  std::optional<std::string> text;  // its digest
+  for (const TurnStep& it : steps) {
+    if (!text) text = it.before;
+    if (!it.is_gone && !is_open(it)) text = it.after;
+  }
+  if (!text) return std::nullopt;
+  RecordedState then{.existed = !text->empty()};
+  for (const std::string& it : contents_of(std::vector<TurnStep>{{.after = *text}}))
+    then.blob_id = it;
+  return then;
 }
 
 const OperationRecord* OpenReview::first_edit(const std::string& file_path) const {

@@ -100,9 +100,8 @@ class ReviewStore {
   // The session is deleted, and nobody can decide on its edits any more. What can't be removed
   // stays.
   void forget(const std::string& session_id);
-  // What deleted sessions have done is forgotten once no other one can go back that far. Never
-  // throws.
-  void forget_unreachable();
+  // What deleted sessions have done is forgotten some months later. Never throws.
+  void forget_deleted();
 
   const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }
   UserWrites& user_writes() { return user_writes_; }
@@ -145,12 +144,6 @@ class OpenReview {
   // These change the records. What isn't saved is gone in the end.
   SessionEdits& edit(const std::string& session_id);  // a new one if there is none
   bool forget(const std::string& session_id);         // whether there was one
-  void set_baseline(const std::string& file_path, const RecordedState& state);
-  // Some edits are about to go from the records: what their files held at first is noted.
-  void keep_baselines(const SessionEdits& session,
-                      const std::function<bool(const OperationRecord&)>& goes);
-  // Nobody needs to know any more what files held that no chat has edited which is still there.
-  void forget_old_baselines();
   void save();
   // Saves when records have gone: contents that only these have named go as well.
   void save_and_clean();
@@ -172,8 +165,8 @@ class OpenReview {
   // Whether an edit is of the file that the session has had at this place last.
   std::function<bool(const OperationRecord&)> edits_file(const std::string& session_id,
                                                          const std::string& file_path) const;
-  // The state that a file had at first, or when the user accepted the last edit. Nothing when
-  // nobody has edited it.
+  // The state that a file had at first, or that the last edit has left which the user has accepted.
+  // Nothing when nobody has edited it.
   std::optional<RecordedState> baseline_of(const std::string& file_path) const;
   // What a session has done and the user may still decide on, in order.
   const std::vector<OperationRecord>& edits_of(const std::string& session_id) const;
@@ -217,7 +210,6 @@ class OpenReview {
   OpenReview(ReviewStore& store, const ReviewScope& scope,
              std::shared_ptr<const ReviewStore::Hold> held);
 
-  const BaselineRecord* find_baseline(const std::string& file_path) const;
   // By whichever session, of those that the user may still decide on; null without one.
   const OperationRecord* first_edit(const std::string& file_path) const;
   // Puts on record what tools have changed whose daemon has died right then.

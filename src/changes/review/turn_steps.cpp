@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <chrono>
 #include <system_error>
 
 #include "base/files/entries_in.h"
@@ -138,19 +139,12 @@ void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
   fs::rename(steps, fs::path(steps).replace_extension(kRetired), error);
 }
 
-std::vector<fs::path> TurnSteps::retired(const fs::path& review) {
-  return files_in(review, is_retired);
-}
-
-void TurnSteps::forget_retired(const fs::path& file, std::uint64_t earliest) {
-  constexpr std::uint64_t kKeptFor = 100ull * 24 * 60 * 60 * 1000;
-  constexpr std::uint64_t kClocks = 60 * 1000;  // may differ so much
-  const auto steps = read_steps(file);
-  const bool is_needed = steps && std::ranges::any_of(steps->steps, [&](const TurnStep& it) {
-                           return it.end() + kClocks >= earliest;
-                         });
-  std::error_code ignored;
-  if (!is_needed || change_time(file) + kKeptFor < now_ms()) fs::remove(file, ignored);
+void TurnSteps::forget_retired(const fs::path& review) {
+  const auto then = fs::file_time_type::clock::now() - std::chrono::days(100);
+  for (const fs::path& it : files_in(review, is_retired)) {
+    std::error_code error;
+    if (fs::last_write_time(it, error) < then && !error) fs::remove(it, error);
+  }
 }
 
 void TurnSteps::add(TurnStep step) {

@@ -38,10 +38,7 @@ struct ToolSpan {
   std::uint64_t end = 0;
   // Whether what was done meanwhile to edited files is among the edits.
   bool is_watched = false;
-  // Whether nothing was kept right before: somebody may have saved files since the last moment.
-  bool is_unkept = false;
-  bool is_late = false;      // as a TurnStep has it
-  bool was_stopped = false;  // and hasn't ended by itself
+  bool is_late = false;  // as a TurnStep has it
 };
 
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
@@ -56,18 +53,15 @@ struct TurnStep {
   std::uint64_t found_at_ms = 0;  // when what was there before had come, if that's known
   std::string before;             // as digest_of() has it, like the next
   std::string after;
+  // The permissions of both, if anybody knew them, and those of the folder from which the file was
+  // removed: that may go as well.
+  std::optional<std::uint32_t> mode_before = {}, mode_after = {}, folder_mode = {};
   std::string identity = {};  // which file was left there; see file_identity()
   // Where a command or the user had taken the file from; `before` is what it held there.
   std::string moved_from = {};
-  // Whether nothing was kept right before a tool began that may have changed any file.
-  bool is_unkept = false;
   // Whether it may have begun before anybody heard of it, as the tools of agents do that ask
   // nobody. Nothing is kept right before these.
   bool is_late = false;
-  bool was_stopped = false;  // the tool, which hasn't ended by itself
-  // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
-  // Until it ends, that may be all.
-  std::vector<std::string> parked = {}, unparked = {};
   // Whether what it did was taken back. It still tells who was at work. Without a turn it's what
   // the user has done to a file of the session: he has rejected edits, or moved it.
   bool is_gone = false;
@@ -76,10 +70,7 @@ struct TurnStep {
 
   // When it was over at the latest.
   std::uint64_t end() const;
-  ToolSpan span() const {
-    const bool has_ended = ended_at_ms > 0;
-    return {begun_at_ms, end(), has_ended, is_unkept, is_late, was_stopped || !has_ended};
-  }
+  ToolSpan span() const { return {begun_at_ms, end(), ended_at_ms > 0, is_late}; }
   // Whether it's what somebody has found in a file when a tool was over that had run between these
   // times and names no file, such as a command.
   bool was_left_by_tool(std::uint64_t begin, std::uint64_t end) const {
@@ -98,13 +89,12 @@ struct TurnStep {
     f("found_at_ms", it.found_at_ms, omit_if(it.found_at_ms == 0));
     f("before", it.before, omit_if(!it.file_path));
     f("after", it.after, omit_if(!it.file_path));
+    f("mode_before", it.mode_before);
+    f("mode_after", it.mode_after);
+    f("folder_mode", it.folder_mode);
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
-    f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("late", it.is_late, omit_if(!it.is_late));
-    f("stopped", it.was_stopped, omit_if(!it.was_stopped));
-    f("parked", it.parked, omit_if(it.parked.empty()));
-    f("unparked", it.unparked, omit_if(it.unparked.empty()));
     f("gone", it.is_gone, omit_if(!it.is_gone));
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }
@@ -139,10 +129,8 @@ struct TurnSteps {
   // The session is gone. What it has done stays known: another one that goes back must not take it
   // for its own.
   static void retire(const std::filesystem::path& review, const std::string& session_id);
-  // The files of such sessions. Those go that nobody needs who can go back no further than to that
-  // moment, and after some months all others.
-  static std::vector<std::filesystem::path> retired(const std::filesystem::path& review);
-  static void forget_retired(const std::filesystem::path& file, std::uint64_t earliest);
+  // Forgets such sessions some months after their last step.
+  static void forget_retired(const std::filesystem::path& review);
 
   // Adds the step, and forgets those that are too old to go back to.
   void add(TurnStep step);

@@ -13,7 +13,6 @@
 #include "base/process/child.h"
 #include "base/process/run.h"
 #include "changes/review/file_state.h"
-#include "changes/review/parked_again.h"
 #include "changes/review/staged.h"
 
 namespace brask {
@@ -133,24 +132,6 @@ TEST(Undos, BringBackAConflict) {
   EXPECT_EQ(work.git({"ls-files", "-s"}), before);
   exchange_staged(next.path(), undo.path(), {});
   EXPECT_EQ(work.git({"diff", "--cached"}), "");
-}
-
-// Who is stopped there has both the entry and the way back.
-TEST(Undos, TakeNothingFromTheStashBeforeThatIsNoted) {
-  const TestRepository work;
-  const TemporaryDirectory undo, next;
-  work.write("f", "1");
-  work.commit();
-  work.write("f", "hours of work");
-  work.git({"stash"});
-  const Parked all = parked_in(work.path());
-  note_parked_again(undo.path(), work.path(), all);
-  EXPECT_ANY_THROW(exchange_parked(undo.path(), work / "f"));  // no folder
-  EXPECT_EQ(parked_in(work.path()), all);
-  exchange_parked(undo.path(), next.path());
-  EXPECT_EQ(parked_in(work.path()), Parked());
-  exchange_parked(next.path(), undo.path());
-  EXPECT_EQ(parked_in(work.path()), all);
 }
 
 // What goes back may have been one line of several that he has corrected since.

@@ -117,20 +117,11 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
   return edit.real_path && without_links(path.parent_path()) / path.filename() == *edit.real_path;
 }
 
-Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-                 std::shared_ptr<Guarded<Parked>> parked_before)
-    : recording_(std::move(recording)),
-      by_(std::move(by)),
-      parked_before_(std::move(parked_before)),
-      remembered_(recording_->beginning) {
+Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by)
+    : recording_(std::move(recording)), by_(std::move(by)), remembered_(recording_->beginning) {
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
-  parked_ = parked_in(recording_->root);
-  // An agent that tells of a tool when it runs may have changed that already.
-  if (by_.begun_at_ms > 0 && parked_at(recording_->root) + kClockTick >= by_.begun_at_ms) {
-    parked_ = *parked_before_->lock();
-  }
   has_exact_times(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   if (!is_kept && may_change_unseen(effect_of(by_.tool))) {
@@ -153,9 +144,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
              .directory = without_links(recording_->root),
-             .is_unkept = !is_kept,
-             .is_late = by_.begun_at_ms > 0,
-             .unparked = parked_});
+             .is_late = by_.begun_at_ms > 0});
   noted.save(review.directory());
 }
 
@@ -219,8 +208,6 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
 std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told) {
   ended_at_ms_ = now_ms();
   const bool is_remote = recording_->scope.is_remote;
-  const Parked parked = is_remote ? Parked() : parked_in(recording_->root);
-  *parked_before_->lock() = parked;
   if (!is_remote) recording_->beside_tool(by_, true);
   std::map<fs::path, std::vector<ToldEdit>> told_of;
   for (const ToldEdit& it : told) {
@@ -235,7 +222,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     for (const auto& [file, then] : changed)
       gone.emplace(is_there(file) ? "" : then.identity, file);
     attempt("changes", "What was moved counts as deleted", [&] {
-      for (const auto& [old, now] : find_moved(recording_->root, gone)) {
+      for (const auto& [old, now] : find_moved(recording_->root, gone, earliest())) {
         if (digest_at(now) == digest_of(changed.at(old))) changed.erase(old);
       }
     });
@@ -272,7 +259,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     edits.save(recording_->events);
     throw;
   }
-  if (!is_remote) end_step(edits.steps(), parked);
+  if (!is_remote) end_step(edits.steps());
   edits.save(recording_->events);
   return changed;
 }
@@ -331,7 +318,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
                !before                                       ? "?"
                : before->content || !before->exists || !last ? digest_of(*before)
                                                              : last->after,
-               found == found_.end() ? 0 : found->second.state.changed_at_ms, present);
+               present);
     return false;
   }
   if (is_named && !machine) recording_->heard(place);
@@ -370,7 +357,7 @@ void Writing::record_moved() {
   if (gone_.empty()) return;
   std::map<std::string, fs::path> known;
   for (const auto& [place, file] : gone_) known.emplace(file.identity, place);
-  const auto moved = find_moved(recording_->root, known);
+  const auto moved = find_moved(recording_->root, known, earliest());
   if (moved.empty()) return;
   OpenReview review = recording_->store.open(recording_->scope);
   NewEdits edits(review, by_.session_id, earliest());
@@ -488,7 +475,7 @@ bool Writing::is_theirs(const OpenReview& review, const fs::path& place,
          });
 }
 
-void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
+void Writing::end_step(TurnSteps& noted) const {
   const auto this_one = std::ranges::find_if(noted.steps, [&](const TurnStep& it) {
     return !it.file_path && it.turn_id == by_.turn_id && it.begun_at_ms == earliest() &&
            it.ended_at_ms == 0;
@@ -496,9 +483,6 @@ void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
   if (this_one == noted.steps.end()) return;
   if (is_all_told_) return void(noted.steps.erase(this_one));
   this_one->ended_at_ms = ended_at_ms_;
-  this_one->was_stopped = was_stopped_;
-  this_one->parked = without_parked(parked, parked_);
-  this_one->unparked = without_parked(parked_, parked);
 }
 
 }  // namespace brask

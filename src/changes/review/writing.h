@@ -10,7 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "base/git/parked.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/review/change_recorder.h"
 
@@ -28,12 +27,8 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 // of his, is not its doing.
 class Writing final : public FileMutationPort::Watch {
  public:
-  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-          std::shared_ptr<Guarded<Parked>> parked_before);
-  ~Writing() override {
-    was_stopped_ = !has_ended_;
-    end({});
-  }
+  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by);
+  ~Writing() override { end({}); }
 
   void name(const std::string& path) override { see(path, true); }
   void unname() override;
@@ -68,23 +63,20 @@ class Writing final : public FileMutationPort::Watch {
   void record_moved();
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
-  void end_step(TurnSteps& noted, const Parked& parked) const;
+  void end_step(TurnSteps& noted) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
-  // What was parked when the session was last seen at work.
-  const std::shared_ptr<Guarded<Parked>> parked_before_;
   // What was there right before the tool, or before the turn if nobody was asked for leave.
   std::shared_ptr<const RememberedFolder> remembered_;
   std::uint64_t begun_at_ms_ = 0, ended_at_ms_ = 0;
-  Parked parked_;  // right before the tool
   std::map<std::filesystem::path, Found> found_;
   struct Gone {
     std::string identity;
     FileState before;
   };
   std::map<std::filesystem::path, Gone> gone_;  // edited files that the tool has removed
-  bool has_ended_ = false, was_stopped_ = false;
+  bool has_ended_ = false;
   bool waits_ = false;       // for leave, and has done nothing
   bool is_all_told_ = true;  // by the agent: exactly what the tool has changed
   Guarded<std::string> lost_;

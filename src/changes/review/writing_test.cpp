@@ -915,9 +915,12 @@ TEST_F(WritingTest, KeepsWhatIsOnRecordBehindALink) {
   ChangeRecorder({.store = reviews, .scope = linked, .root = link, .events = events})
       .record({"s", "t", 1, "Write"}, {"f", {}, {.exists = true, .content = "1"}});
   OpenReview review = reviews.open(linked);
+  const fs::path kept = files / "kept", other = files / "other";
+  for (const fs::path& it : {kept, other}) fs::create_directory(it);
+  note_decided(review, review.edits_of("s"), {}, kept);
+  review.edit("s").operations.clear();
   const std::set<fs::path> back = {fs::canonical(root) / "f"};
-  keep_records(review, "s", back, files / "kept");
-  EXPECT_EQ(exchange_records(review, "s", back, files / "kept", files / "other").size(), 1u);
+  EXPECT_EQ(exchange_decided(review, "s", back, kept, other).size(), 1u);
 }
 
 // Each line is a command of the agent, but for "EDIT", which is an edit of the file that is there.
@@ -1047,40 +1050,6 @@ TEST_F(WritingTest, TakesNoOtherFileForOneThatIsGone) {
   EXPECT_EQ(in_shell("cat a/x b/x c/x"), "1\n1\n1\n");
 }
 
-// It would come back with that branch, and nobody would look at it again.
-TEST_F(WritingTest, KeepsAnEditUpForReviewThatIsOnAnotherBranch) {
-  for (const auto& [line, outcome] : std::map<std::string, std::string>{
-           {"git commit -qam 2; git checkout -q release", "refused"},
-           {"git stash -q", "refused"},
-           {"git stash -q; echo 1 > f; git stash -q", "refused"},
-           {"git checkout -q f", "old\n"},
-           {"git commit -qam 2; git branch other; git revert --no-edit HEAD", "old\n"}}) {
-    const std::string& chat = line;
-    in_shell(
-        "rm -rf .git; git init -q -b main; git config user.name A; git config user.email a@b; "
-        "echo old > f; git add f; git commit -qm 1; git branch release");
-    sleep_for(std::chrono::milliseconds(3 * kClockTick));
-    {
-      const auto watch = begin("Edit", chat);
-      watch->name("f");
-      write("f", "agent's\n");
-    }
-    in_shell(line);
-    EXPECT_EQ(reject("f", chat), outcome) << line;
-    EXPECT_EQ(text("f"), "old\n");
-  }
-  // Where the file was back by then, "git stash pop" would refuse to go on.
-  write("new", "user's\n");
-  {
-    const auto watch = begin("Edit", "of a new file");
-    watch->name("new");
-    write("new", "agent's\n");
-  }
-  in_shell("git stash -q -u");
-  EXPECT_EQ(reject("new", "of a new file"), "refused");
-  EXPECT_EQ(text("new"), "none");
-}
-
 // What a colleague has pushed isn't the agent's because he has pulled it.
 TEST_F(WritingTest, KeepsWhatAPullHasBrought) {
   const auto git = [&](std::vector<std::string> arguments) {
@@ -1089,26 +1058,29 @@ TEST_F(WritingTest, KeepsWhatAPullHasBrought) {
   };
   git({"init", "-q", "-b", "main"});
   trust(root);
-  write("f", "1\n2\n3\n4\n5\n6\n");
+  for (const char* name : {"f", "g"}) write(name, "1\n2\n3\n4\n5\n6\n");
   git({"add", "-A"});
   git({"commit", "-qm", "1"});
   git({"checkout", "-qb", "theirs"});
-  write("f", "1\ntheirs\n3\n4\n5\n6\n");
+  git({"mv", "g", "renamed"});
+  for (const char* name : {"f", "renamed"}) write(name, "1\ntheirs\n3\n4\n5\n6\n");
   git({"commit", "-qam", "2"});
   git({"checkout", "-q", "main"});
   git({"reflog", "expire", "--expire=now", "--all"});  // it was made elsewhere
   sleep_for(std::chrono::milliseconds(3 * kClockTick));
-  {
+  for (const char* name : {"f", "g"}) {
     const auto watch = begin("Edit");
-    watch->name("f");
-    write("f", "1\n2\n3\n4\n5\nagent\n");
+    watch->name(name);
+    write(name, "1\n2\n3\n4\n5\nagent\n");
   }
   {
     const auto command = begin("ExecCommand");
     git({"pull", "-q", "--rebase", "--autostash", ".", "theirs"});
   }
-  ASSERT_EQ(text("f"), "1\ntheirs\n3\n4\n5\nagent\n");
-  EXPECT_EQ(reject("f"), "1\ntheirs\n3\n4\n5\n6\n");
+  ASSERT_EQ(text("f") + text("renamed"), "1\ntheirs\n3\n4\n5\nagent\n1\ntheirs\n3\n4\n5\nagent\n");
+  OpenReview review = reviews.open(scope);
+  EXPECT_TRUE(reject_session(review, "s", false).left.empty());
+  EXPECT_EQ(text("f") + text("renamed"), "1\ntheirs\n3\n4\n5\n6\n1\ntheirs\n3\n4\n5\n6\n");
 }
 
 // Where a link has taken the place of a file or of its folder there is another file.

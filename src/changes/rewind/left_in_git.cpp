@@ -1,5 +1,7 @@
 #include "changes/rewind/left_in_git.h"
 
+#include <algorithm>
+#include <ranges>
 #include <set>
 #include <system_error>
 #include <utility>
@@ -7,7 +9,9 @@
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
+#include "base/git/history_log.h"
 #include "base/git/linked_tree.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -17,66 +21,26 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
+#include "changes/rewind/brought_by_git.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
-
-namespace {
-
-// Who may have staged anything since the first of the turns began.
-std::vector<Stager> stagers_beside(const RetiredWork& work) {
-  const auto goes = [](const std::string&) { return true; };
-  std::vector<Stager> all;
-  for (const auto& it : work.unseen) all.push_back({{it.begin, it.end}, goes});
-  for (const AtWork& it : work.beside) {
-    all.push_back({{it.begin, it.end, it.folder.empty() ? "" : work.workspace / it.folder}});
-  }
-  // Nobody knows whose doing that is.
-  for (const auto& it : work.untold) {
-    all.push_back({{it.begin, it.end}, goes});
-    all.push_back({{it.begin, it.end}});
-  }
-  for (const auto& [path, steps] : work.others) {
-    for (const TurnStep& it : steps) {
-      if (it.is_claim()) all.push_back({{it.begun_at_ms, it.begun_at_ms, work.workspace / path}});
-    }
-  }
-  return all;
-}
-
-// What went of these files, if anything was ever staged of them.
-EditsOfFiles taken_back(const RetiredWork& work, const std::vector<std::string>& files) {
-  EditsOfFiles taken;
-  if (work.moments.empty()) return taken;
-  for (const std::string& path : files) taken[path];
-  FilePaths staged;
-  for (const CheckpointSnapshot& moment : work.moments) {
-    for (const CheckpointFileRecord& it : moment.files) {
-      if (!it.in_index().empty() && taken.contains(it.path)) staged.insert(it.path);
-    }
-  }
-  for (auto& [path, stood] : states_in_snapshot(work.moments.back(), staged)) {
-    taken[path] = {{path, look(work.workspace / path), stood}};
-  }
-  return taken;
-}
-
-}  // namespace
 
 Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& now,
                       const RetiredWork& work) {
   Reasons changed;
   const auto git = git_around(work.workspace);
   if (!git || now.branches.empty() || work.unseen.empty()) return changed;
-  const auto is_made = [&](const std::string& id) { return work.made_by_commands().contains(id); };
-  const auto has_moved = [&](const std::string& branch, const std::string& before,
-                             const std::string& after) {
+  const bool is_plain = HistoryLog(work.workspace)
+                            .between(then.git_head, then.whole_until() / 1000, now.git_head)
+                            .empty();
+  const auto has_moved = [&](const std::string& branch) {
     const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / branch);
-    if (!work.ran_unseen(moved, moved)) return false;
-    if (branch != now.git_branch && is_made(after)) return true;
-    return !run_git(work.workspace, {"merge-base", "--is-ancestor", before, after})
-                .status.success();
+    return work.ran_unseen(moved, moved);
+  };
+  const auto has_grown = [&](const std::string& before, const std::string& after) {
+    return run_git(work.workspace, {"merge-base", "--is-ancestor", before, after}).status.success();
   };
   using Names = std::map<std::string, std::string>;
   const auto compare = [&](const std::string& kind, const Names& before, const Names& after) {
@@ -87,28 +51,38 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
       changed.emplace(fill_in("git {}: {}", kind, name),
                       fill_in("It was {}. \"git {}\" {}", what, command, effect));
     };
+    const auto old = std::views::values(before);
     std::set<std::string> renamed;  // what new names stand for
     for (const auto& [name, id] : after) {
       if (before.contains(name)) continue;
       renamed.insert(id);
       // It may have commits of the user's as well.
-      if (is_made(id)) tell(name, "made meanwhile", "log " + name, "tells what it has");
+      const bool is_told = std::ranges::count(old, id) == 0 && (is_tag || has_moved(name));
+      if (is_told) tell(name, "made meanwhile", "log " + name, "tells what it has");
     }
     for (const auto& [name, id] : before) {
       const auto here = after.find(name);
       if (here == after.end()) {
         const bool is_told = !renamed.contains(id) || name == then.git_branch;
         if (is_told) tell(name, "deleted or renamed", fill_in("{} {} {}", kind, name, id));
-      } else if (here->second != id && (is_tag || has_moved(name, id, here->second))) {
+      } else if (here->second != id && (is_tag || has_moved(name))) {
         const bool is_current = !is_tag && name == now.git_branch;
-        // Where no checkpoint has its files, they have to come from that commit.
-        const char* const reset = then.checkpoint_commit ? "reset " : "reset --keep ";
+        if (is_current && has_grown(id, here->second)) continue;
+        // Where its files haven't gone back, they have to come from that commit.
+        const char* const reset = then.checkpoint_commit && is_plain ? "reset " : "reset --keep ";
         tell(name, "moved", (is_current ? reset : fill_in("{} -f {} ", kind, name)) + id);
       }
     }
   };
   compare("branch", then.branches, now.branches);
   compare("tag", then.tags, now.tags);
+  if (!is_plain && !changed.contains("git branch: " + now.git_branch.value_or(""))) {
+    changed.emplace(
+        "git history",
+        fill_in("It has got more than commits that were made here, as by a pull. What has "
+                "come with that stays: \"git diff {} HEAD\" shows it",
+                then.git_head.value_or("")));
+  }
   return changed;
 }
 
@@ -136,22 +110,43 @@ Reasons moved_submodules(const RetiredWork& work, const FilePaths& paths) {
   return moved;
 }
 
-void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
-                const std::map<fs::path, FileState>& stood,
+void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& stood,
                 std::map<std::string, std::string>& left, const fs::path& undo) try {
   const auto& moments = work.moments.empty() ? work.staged : work.moments;
   std::map<fs::path, EditsOfFiles> trees;
-  if (!moments.empty()) trees[moments.front().index_of()] = taken_back(work, files);
+  if (!moments.empty()) trees[moments.front().index_of()];
   for (const auto& [place, then] : stood) {
     const fs::path top = top_of(place), path = place.lexically_relative(top);
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};
   }
+  // What the index had of these would take back for everybody what has come.
+  FilePaths came;
+  if (!work.moments.empty()) {
+    const CheckpointSnapshot& then = work.moments.front();
+    for (const HistoryJump& jump :
+         HistoryLog(work.workspace)
+             .between(then.git_head, then.whole_until() / 1000, work.moments.back().git_head)) {
+      const std::string told = changes_of(work.workspace, jump);
+      for (const RawChange& it : raw_changes(told)) came.emplace(it.path);
+    }
+  }
   std::set<std::string> unclear;
   for (auto& [top, edits] : trees) {
     const Index index(top);
-    StagedThen then = staged_then(index, moments, stagers_beside(work), edits);
-    unclear.merge(then.unclear);
-    unclear.merge(unstage(index, edits, std::move(then.files), undo));
+    Staged before = staged_before(
+        index, work.moments.empty() ? work.staged : work.moments,
+        [&](const fs::path& place, std::uint64_t begin, std::uint64_t end) {
+          const std::string path = place.lexically_relative(work.workspace);
+          const Whose whose = work.whose(path, begin, end);
+          const auto is_claim = [&](const TurnStep& it) {
+            return it.is_claim() && begin <= it.end();
+          };
+          const bool is_claimed = std::ranges::any_of(of_file(work.others, path), is_claim);
+          const bool is_unsure = is_claimed || came.contains(path);
+          return is_unsure && whose == Whose::turns ? Whose::unclear : whose;
+        },
+        edits, unclear);
+    unclear.merge(unstage(index, edits, std::move(before), undo));
   }
   if (unclear.empty()) return;
   left.emplace("git index",

@@ -22,12 +22,11 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
 Reasons moved_submodules(const RetiredWork& work, const FilePaths& paths);
 
 // Gives the index back what it had of files of which the turns have staged something else, or
-// nothing. From what others have staged of `files`, which have gone back, the same is taken out;
-// where no checkpoint has them, `stood` says what was in their places. To what is `left`, and why,
-// comes what may still be staged. Whoever undoes the going back finds the rest in the directory
-// `undo`. Throws Failure when git can't change it.
-void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
-                const std::map<std::filesystem::path, FileState>& stood,
+// nothing. From what others have staged of files that have gone back the same is taken out; `stood`
+// says what was in their places. To what is `left`, and why, comes what may still be staged.
+// Whoever undoes the going back finds the rest in the directory `undo`. Throws Failure when git
+// can't change it.
+void tidy_index(const RetiredWork& work, const std::map<std::filesystem::path, FileState>& stood,
                 std::map<std::string, std::string>& left, const std::filesystem::path& undo);
 
 }  // namespace brask

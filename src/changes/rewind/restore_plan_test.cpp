@@ -79,14 +79,19 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
     };
     if (it.present != '-') std::ofstream(workspace / "f") << it.present;
     for (std::uint64_t at = 0; at < it.steps.size(); at += 3) {
+      const std::uint64_t time = 100 * at;
       if (it.steps[at] == '!') {
-        work.unseen.push_back({at, at});
+        work.unseen.push_back({time, time + 1});
         continue;
       }
       const fs::path before = keep(it.steps[at]), after = keep(it.steps[at + 1]);
-      work.edits["f"].push_back(
-          {.begun_at_ms = at, .before = digest(before), .after = digest(after)});
-      work.kept["f"].push_back({{digest(before), before}, {digest(after), after}});
+      work.edits["f"].push_back({.begun_at_ms = time,
+                                 .ended_at_ms = time,
+                                 .before = digest(before),
+                                 .after = digest(after)});
+      for (const fs::path& it : {before, after}) {
+        if (!it.empty()) work.texts[digest(it)] = it;
+      }
     }
     const RestorePlan plan = plan_restore(work);
     std::string outcome = "=";
@@ -106,7 +111,7 @@ TEST(RetiredWork, LeavesWhatAnotherChatHasEditedWhileACommandRan) {
   const auto keep = [&](const std::string& text) {
     const std::string digest = digest_of({.exists = true, .content = text});
     std::ofstream(blobs / digest) << text;
-    work.accepted[digest] = {.digest = digest, .blob = blobs / digest};
+    work.texts[digest] = blobs / digest;
     return digest;
   };
   const std::string base = "1\n2\n3\n4\n5\n";
@@ -118,6 +123,18 @@ TEST(RetiredWork, LeavesWhatAnotherChatHasEditedWhileACommandRan) {
   const RestorePlan plan = plan_restore(work);
   ASSERT_EQ(plan.changes.size(), 1u);
   EXPECT_EQ(plan.changes[0].content(), base + "other\n");
+}
+
+// As on a machine that wakes up. The times may be in order all the same.
+TEST(RetiredWork, KnowsNotWhoWasAtWorkOnceTheClockWasPutBack) {
+  for (const bool was_put : {false, true}) {
+    std::vector<TurnCheckpointRecord> all(2);
+    for (std::uint64_t at : {0, 1}) all[at].captured_at_ms = all[at].snapshot.captured_at_ms = at;
+    if (was_put) all.front().snapshot.started_at_ms += 1000;
+    RetiredWork work{.unseen = {{0, 1}}};
+    work.add(all);
+    EXPECT_EQ(work.whose("f", 0, 1), was_put ? Whose::unclear : Whose::turns);
+  }
 }
 
 class Restore : public testing::Test {
@@ -139,6 +156,14 @@ class Restore : public testing::Test {
                 .session_dir = data / "sessions/s",
                 .workspace = work.path(),
                 .files = plan.changes});
+  }
+
+  // The same with the index.
+  void go_back(const RetiredWork& done, RestorePlan& plan) const {
+    std::map<fs::path, FileState> stood;
+    for (const FileChange& it : plan.changes) stood.emplace(it.path, look(it.path));
+    apply(plan);
+    tidy_index(done, stood, plan.left, data.path());
   }
 
   const TestRepository work;
@@ -268,15 +293,18 @@ TEST_F(Restore, TakesBackOrNamesWhatACommandHasChangedBeforeTheEdits) {
   const auto then = capture("then");
   const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
   const TemporaryDirectory blobs;
+  std::map<std::string, fs::path> texts;
   const auto write = [&](const std::string& name, const std::string& text) {
     pause();
     work.write("f", text);
     fs::copy_file(work / "f", blobs / name);
-    return KeptState{.digest = digest_of(look(work / "f")), .blob = blobs / name};
+    const std::string digest = digest_at(work / "f");
+    texts[digest] = blobs / name;
+    return digest;
   };
-  const KeptState before = write("before", "command\n1\n2\n3\n4\n5\n");
+  const std::string before = write("before", "command\n1\n2\n3\n4\n5\n");
   const std::uint64_t found_at = change_time(work / "f");
-  const KeptState after = write("after", "command\n1\n2\n3\n4\nedit\n");
+  const std::string after = write("after", "command\n1\n2\n3\n4\nedit\n");
   const std::uint64_t edited_at = change_time(work / "f");
   write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
 
@@ -285,26 +313,19 @@ TEST_F(Restore, TakesBackOrNamesWhatACommandHasChangedBeforeTheEdits) {
   done.edits["f"] = {{.begun_at_ms = edited_at,
                       .ended_at_ms = edited_at,
                       .found_at_ms = found_at,
-                      .before = before.digest,
-                      .after = after.digest}};
-  done.kept["f"] = {{before, after}};
+                      .before = before,
+                      .after = after}};
+  done.texts = texts;
   // A command of another chat ran as well, so nobody knows whose doing the edit has found.
   RetiredWork beside_another = done;
   beside_another.beside = {{then.captured_at_ms, edited_at}};
-  // Somebody has put the clock back while the command ran, so no time tells that it had come first.
-  RetiredWork put_back = done;
-  put_back.is_untimed = true;
-  put_back.unseen = {{edited_at + 3'600'000, edited_at, true}};
   const auto text_after = [](const RestorePlan& plan) { return plan.changes.at(0).content(); };
   const RestorePlan clear = plan_restore(done);
   EXPECT_EQ(text_after(clear), "1\n2\nuser\n3\n4\n5\n");
   EXPECT_TRUE(clear.left.empty());
-  for (const RetiredWork& it : {beside_another, put_back}) {
-    const RestorePlan plan = plan_restore(it);
-    EXPECT_EQ(text_after(plan), "command\n1\n2\nuser\n3\n4\n5\n");
-    EXPECT_EQ(left_by(plan), FilePaths{"f"});
-    EXPECT_TRUE(plan.refusals.contains("f"));
-  }
+  const RestorePlan plan = plan_restore(beside_another);
+  EXPECT_EQ(text_after(plan), "command\n1\n2\nuser\n3\n4\n5\n");
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 // A command has deleted it while the user was typing in a terminal, so no edit tells of that.
@@ -365,80 +386,15 @@ TEST_F(Restore, NamesWhatACommandHasRemovedBeforeAnotherChatWroteItAnew) {
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
-// His editor tells nobody of it, and no checkpoint has seen what the command left.
-TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
-  work.write("f", "1\n2\n");
-  work.commit();
-  const auto then = capture("then");
-  const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
-  pause();
-  work.write("f", "1\n2\ncommand\n");
-  const std::uint64_t ended_at = change_time(work / "f");
-  pause();
-  work.write("f", "user\n1\n2\ncommand\n");
-  RetiredWork done = since(then);
-  done.unseen = {{then.captured_at_ms, ended_at, true}};
-  const RestorePlan plan = plan_restore(done);
-  EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(left_by(plan), FilePaths{"f"});
-  // It may be the user's alone, so the turn can go.
-  EXPECT_TRUE(plan.refusals.empty());
-}
-
-// Nor does it tell of what he has saved right before, where no checkpoint was made then.
-TEST_F(Restore, NamesWhatTheUserMayHaveSavedBeforeACommand) {
-  work.write("f", "old");
-  work.commit();
-  const auto then = capture("then");
-  work.write("f", "command's");
-  RetiredWork done = since(then);
-  ToolSpan& command = done.unseen.emplace_back();
-  command = {then.captured_at_ms + 1, done.moments.back().captured_at_ms, true};
-  EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"f"});
-  command.is_unkept = true;
-  const RestorePlan plan = plan_restore(done);
-  EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(left_by(plan), FilePaths{"f"});
-
-  // He may have had that text, and lost it, unless it is on the branch that was looked at.
-  for (const bool is_committed : {false, true}) {
-    if (is_committed) {
-      work.git({"checkout", "-q", "-b", "other"});
-      work.write("f", "command's");
-      work.commit();
-      done.moments.resize(1);
-      done.moments.push_back(capture("there"));
-      work.git({"checkout", "-q", "main"});
-    }
-    work.write("f", "old");
-    done.moments.push_back(capture("back"));
-    done.unseen = {{then.captured_at_ms + 1, done.moments.back().captured_at_ms, true, true}};
-    EXPECT_EQ(left_by(plan_restore(done)), is_committed ? FilePaths() : FilePaths{"f"});
-  }
-}
-
-// Then a "git checkout" has cost the user all that he had not committed, and nothing stands there
-// that git lacks.
-TEST_F(Restore, BringsBackWhatACommandHasTakenThoughTheUserMayHaveSavedMore) {
+// A "git checkout" has cost the user all that he had not committed.
+TEST_F(Restore, BringsBackWhatACommandHasTaken) {
   work.write("f", "committed");
   work.commit();
   work.write("f", "user's");
   const auto then = capture("then");
   work.git({"checkout", "f"});
-  const auto plan = [&] {
-    RetiredWork done = since(then);
-    done.unseen = {{then.captured_at_ms + 1, done.moments.back().captured_at_ms, true, true}};
-    return plan_restore(done);
-  };
-  const RestorePlan back = plan();
-  EXPECT_EQ(left_by(back), FilePaths{"f"});
-  apply(back);
+  restore(then);
   EXPECT_EQ(read_file(work / "f"), "user's");
-
-  // What he had saved may be in a commit since.
-  work.git({"commit", "--allow-empty", "-m", "Later"});
-  work.git({"checkout", "f"});
-  EXPECT_TRUE(plan().changes.empty());
 }
 
 // Their marks would pass for text, and be committed.
@@ -468,8 +424,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedInOtherWorkingTrees) {
   RetiredWork done = since(then);
   done.others["trees/one/workers"] = {
       {.begun_at_ms = then.captured_at_ms, .ended_at_ms = done.moments.back().captured_at_ms}};
-  EXPECT_EQ(changed_in_other_trees(done),
-            (std::map<std::string, FilePaths>{{"trees/one/", {"f"}}}));
+  EXPECT_EQ(changed_in_other_trees(done), FilePaths{"trees/one/f"});
 }
 
 // His window died while it wrote the file, so nobody knows until when that went on.
@@ -498,8 +453,10 @@ TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
   sleep_for(std::chrono::milliseconds(4 * kClockTick));
   work.write("f", "user\n1\n2\ncommand\n");
   RetiredWork done = since(then);
-  done.others["f"] = {
-      {.begun_at_ms = saved_at, .ended_at_ms = saved_at, .before = "old", .after = "user's"}};
+  done.others["f"] = {{.begun_at_ms = saved_at,
+                       .ended_at_ms = saved_at,
+                       .before = sha256_hex("1\n2\n"),
+                       .after = sha256_hex("user\n1\n2\n")}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
@@ -813,10 +770,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
                      .edits = edits};
     done.add_now(now);
     RestorePlan plan = plan_restore(done);
-    apply(plan);
-    std::vector<std::string> back = plan.restored;
-    back.insert(back.end(), plan.removed.begin(), plan.removed.end());
-    tidy_index(done, back, {}, plan.left, data.path());
+    go_back(done, plan);
     EXPECT_EQ(in_shell(look), files) << command;
     EXPECT_EQ(in_shell(staged), index) << command;
   }
@@ -836,7 +790,7 @@ TEST_F(Restore, StagesAgainWhatACommitHasLeftOut) {
   work.git({"commit", "-q", "-m", "2", "page"});
   const auto done = since(then);
   RestorePlan plan = plan_restore(done);
-  tidy_index(done, plan.restored, {}, plan.left, data.path());
+  go_back(done, plan);
   EXPECT_EQ(work.git({"show", ":prices"}), "staged");
 }
 
@@ -856,8 +810,7 @@ TEST_F(Restore, StagesNoDeletionOfAFileThatIsBack) {
   work.git({"checkout", "f"});
   done.add_now(capture("now"));
   RestorePlan plan = plan_restore(done);
-  apply(plan);
-  tidy_index(done, {}, {}, plan.left, data.path());
+  go_back(done, plan);
   EXPECT_EQ(work.git({"status", "--porcelain"}), "");
 }
 
@@ -898,6 +851,20 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   const RestorePlan plan = plan_restore(done);
   EXPECT_THAT(left_by(plan), testing::ElementsAre("at_once", "edited_after", "shared"));
   EXPECT_TRUE(plan.changes.empty());
+}
+
+// It may be the other's.
+TEST_F(Restore, BringsBackWhatHasComeAndGoneWhileTwoWereAtWork) {
+  const auto then = capture("then");
+  work.write("f", "text");
+  const auto between = capture("between");
+  fs::remove(work / "f");
+  RetiredWork done = since(then);
+  done.moments.insert(done.moments.begin() + 1, between);
+  done.beside = {{done.unseen.front().begin, done.unseen.front().end}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 // What a command has left counts as one edit when it is over, with all that has come meanwhile.
@@ -974,8 +941,7 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   EXPECT_THAT(left_by(plan), testing::ElementsAre("new", "old", "reset"));
 }
 
-// Who pushes next would take them back for everybody. What the turn has written into the same files
-// goes, from the next commit as well.
+// Who pushes next would take them back for everybody.
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   const TemporaryDirectory folder;
   const auto in_shell = [&](const std::string& line) {
@@ -988,61 +954,76 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   };
   struct Case {
     std::string command;
-    std::vector<std::string> restored, left;
+    std::vector<std::string> restored = {}, removed = {}, left = {};
   };
   for (const auto& it : std::vector<Case>{
            {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
-            {"own"},
-            {"new", "price"}},
-           {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs",
-            {"own"},
-            {"new", "price"}},
-           {"git fetch -q $theirs; git rebase -q FETCH_HEAD", {}, {"new", "price"}},
-           {"git pull -q $theirs; echo agent >> price; rm new; git add -A", {"new", "price"}, {}},
-           {"echo agent >> price; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
+            {"own"}},
+           {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs", {"own"}},
+           {"git fetch -q $theirs; git rebase -q FETCH_HEAD"},
+           // Whoever takes the agent's line back as well leaves none of the two.
+           {"sed -i 1s/^/agent/ price; git commit -qam 1; "
+            "git pull -q --no-rebase --no-edit -X ours $theirs",
             {},
-            {"new", "price"}},
+            {},
+            {"price"}},
+           {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own", "price"}},
            {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs",
-            {},
-            {"cost", "new", "price"}},
-           {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A",
             {"price"},
-            {"new"}},
-           {"echo agent >> price; git pull -q --rebase --autostash $theirs", {"price"}, {"new"}},
-           {"git pull -q $theirs; git rm -q price; git commit -qm 2; git checkout -q HEAD~1 price",
-            {},
-            {"new", "price"}},
+            {"cost"}},
+           {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A", {"price"}},
            // The user's own branch.
-           {"echo agent >> own; git merge -q his", {"own"}, {"new", "price"}},
+           {"echo agent >> own; git merge -q his", {"own"}},
            {"git commit -qm 1 --allow-empty; git rebase -q main his; git switch -q main; "
-            "git merge -q his",
-            {},
-            {"new", "price"}},
+            "git merge -q his"},
+           // Nothing has come.
+           {"git switch -q his; git switch -q main; echo agent >> own; git commit -qam 1; "
+            "git commit -q --amend -m 2",
+            {"own"}},
+           {"git switch -qc idea; echo agent >> own; git commit -qam 1; git switch -q main; "
+            "git merge -q --no-ff --no-edit idea",
+            {"own"}},
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "
-        "a@b; printf '1\\n2\\n3\\n4\\n' | tee own > price; git add .; git commit -qm 1; "
+        "a@b; seq 9 | tee own > price; git add .; git commit -qm 1; "
         "git clone -q . $theirs");
     const auto then = capture("then");
     in_shell(
         "git switch -qc his; cd $theirs; git config user.email a@b; "
         "for tree in . $OLDPWD; do cd $tree; sed -i 1s/^/theirs/ price; echo theirs > new; "
         "git add .; git -c user.name=B commit -qm Theirs; done; git switch -q main");
+    sleep_for(std::chrono::seconds(1));  // git notes no less
     const auto before = capture("before");
     in_shell(it.command);
     RetiredWork done = since(before);
-    const CheckpointSnapshot now = done.moments.back();
-    done.moments = {then, before};
-    done.add_now(now);
+    done.moments.insert(done.moments.begin(), then);
     RestorePlan plan = plan_restore(done);
     EXPECT_EQ(plan.restored, it.restored) << it.command;
-    EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
+    EXPECT_EQ(plan.removed, it.removed) << it.command;
     EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
-    tidy_index(done, plan.restored, {}, plan.left, data.path());
-    if (!it.left.empty()) continue;
-    EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
+    const std::string text = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
+    EXPECT_EQ(read_file(work / "own"), text) << it.command;
+    const std::string added = !it.left.empty() ? "agent" : fs::exists(work / "new") ? "theirs" : "";
+    EXPECT_EQ(read_file(work / "price"), added + text) << it.command;
   }
+}
+
+// No commit has his line.
+TEST_F(Restore, BringsBackWhatAResetHasThrownAway) {
+  for (const char* text : {"1\n2\n3\n4\n5\n", "1\n2\n3\n4\n5 more\n"}) {
+    work.write("f", text);
+    work.commit();
+  }
+  work.write("f", "1\nhis\n2\n3\n4\n5 more\n");
+  work.write("new", "his");
+  const auto then = capture("then");
+  work.git({"reset", "-q", "--hard", "HEAD~1"});
+  fs::remove(work / "new");
+  restore(then);
+  EXPECT_EQ(read_file(work / "f"), "1\nhis\n2\n3\n4\n5 more\n");
+  EXPECT_EQ(read_file(work / "new"), "his");
 }
 
 // No commit goes back, and nobody else knows where they stood.
@@ -1062,7 +1043,7 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
            {"git branch copy side; git branch -m side renamed; git switch -q copy; " + commit +
                 "; git branch -D copy",
             ""},
-           {commit + "; git merge -q side", ""}}) {
+           {commit + "; git merge -q side", "git history: git diff "}}) {
     in_shell(
         "rm -rf .git; git init -qb main; git config user.name A; git config user.email a@b; "
         "export GIT_COMMITTER_DATE='1700000000 +0000'; "
@@ -1087,7 +1068,6 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
     std::string command, meanwhile;
     std::string after;  // files as "path=lines"
     std::string left = {};
-    bool is_kept = true;  // between the two
   };
   const auto in_shell = [&](const std::string& line) {
     const Output output =
@@ -1099,20 +1079,18 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
   for (const auto& it : std::vector<Case>{
            {"echo x >> cart/a", "git mv cart basket", "basket/a=1,key,2,3,4"},
            {"sed -i s/2/x/ cart/a", "mv cart basket; sed -i s/x/xhis/ basket/a",
-            "basket/a=1,key,xhis,3,4", "cart/a"},
+            "basket/a=1,key,xhis,3,4", "basket/a"},
            {"echo x >> cart/a", "git add .; git commit -qm 2; git rm -qr cart", "", "cart/a"},
-           {"echo x > cart/b", "git stash -qu", "cart/a=1,key,2,3,4", "cart/b"},
-           {"echo x >> cart/a", "mv cart basket", "basket/a=1,key,2,3,4,x cart/a=1,key,2,3,4",
-            "basket/a", false},
+           {"echo x > cart/b", "git stash -qu", "cart/a=1,key,2,3,4"},
            {"sed -i s/4/x/ cart/a", others + "cart/a", "cart/a=1his,2,3,4"},
            {"git mv cart shop", others + "shop/a", "cart/a=1his,2,3,4"},
            {"git mv cart/a cart/b", others + "cart/b; echo his > cart/a",
             "cart/a=his cart/b=1his,2,3,4", "cart/a cart/b"},
-           {"git mv cart shop", "git mv shop store", "cart/a=1,key,2,3,4"},
+           {"git mv cart shop", "git mv shop store", "store/a=1,key,2,3,4"},
            {"git mv cart shop", "mv shop store; mkdir cart; echo his > cart/a",
-            "cart/a=his store/a=1,key,2,3,4", "cart/a store/a"},
-           {"echo x > cart/b; echo x > cart/c", "mv cart store; echo his >> store/c",
-            "store/a=1,key,2,3,4 store/c=x,his", "store/c"},
+            "cart/a=his store/a=1,key,2,3,4"},
+           {"echo x > cart/b; printf 'x\nx\nx\n' > cart/c", "mv cart store; echo his >> store/c",
+            "store/a=1,key,2,3,4 store/c=x,x,x,his", "store/c"},
            {"rm cart/a; echo x > cart/b", "echo his > cart/c", "cart/a=1,key,2,3,4 cart/c=his"},
        }) {
     in_shell(
@@ -1127,7 +1105,6 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
     RetiredWork past{.workspace = work.path(),
                      .moments = {then, done, capture("now")},
                      .unseen = {{then.captured_at_ms, end}}};
-    if (!it.is_kept) past.moments.erase(past.moments.begin() + 1);
     const RestorePlan plan = plan_restore(past);
     apply(plan);
     std::string files, left;
@@ -1157,8 +1134,7 @@ TEST_F(Restore, BringsBackNoFilesThatWereInThePlaceOfALink) {
   EXPECT_EQ(done.held_at(0, "build/in/made"), "");
 }
 
-// The file is back where it was, with what somebody else has written since. Where nothing was kept
-// between the move and the edit that stays where it is, and is named.
+// The file is back where it was, with what somebody else has written since.
 TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
   for (const auto& [has_others, is_kept] :
        std::vector<std::pair<bool, bool>>{{false, true}, {true, true}, {true, false}}) {
@@ -1188,32 +1164,23 @@ TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
     if (!is_kept) done.moments.erase(done.moments.begin() + 1);
     const RestorePlan plan = plan_restore(done);
     apply(plan);
-    const bool is_home = has_others && is_kept;
-    EXPECT_EQ(fs::exists(work / "shop/a"), !is_kept);
-    EXPECT_EQ(read_file(work / "cart/a"), (is_home ? "his" : "1") + std::string("\n2\n3\n4\n5\n"));
-    EXPECT_EQ(plan.left.contains("shop/a"), !is_kept);
+    EXPECT_FALSE(fs::exists(work / "shop/a"));
+    EXPECT_EQ(read_file(work / "cart/a"),
+              (has_others ? "his" : "1") + std::string("\n2\n3\n4\n5\n"));
+    EXPECT_TRUE(plan.left.empty());
   }
 }
 
 // The next checkpoint has nothing of it, and the stash keeps it whatever becomes of the files.
-TEST_F(Restore, BringsBackOrNamesWhatTheUserHasParkedBesideACommand) {
+TEST_F(Restore, BringsBackWhatTheUserHasParkedBesideACommand) {
   for (const char* name : {"changed", "his", "other"}) work.write(name, "1\n2\n3\n");
   work.commit();
   work.write("his", "1\n2\nhis\n");
   work.write("new", "his\n");
   const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(1000));  // git notes seconds
   work.write("changed", "1\n2\ncommand\n");
-  const std::uint64_t end = change_time_from_now();
   work.git({"stash", "-q", "-u"});
-  RetiredWork done{.workspace = work.path(),
-                   .moments = {then, capture("now")},
-                   .unseen = {{then.captured_at_ms, end}}};
-  const RestorePlan plan = plan_restore(done);
-  EXPECT_THAT(plan.restored, testing::ElementsAre("new"));
-  EXPECT_EQ(left_by(plan), FilePaths{"his"});
-  done.unseen.front().end = done.moments.back().captured_at_ms;
-  EXPECT_THAT(plan_restore(done).restored, testing::ElementsAre("his", "new"));
+  EXPECT_THAT(plan_restore(since(then)).restored, testing::ElementsAre("his", "new"));
 }
 
 // Else nobody would have the text any more that the user had there before.
@@ -1252,7 +1219,7 @@ TEST_F(Restore, LeavesAMovedFileOnlyWhereItWas) {
   fs::rename(work / "docs", work / "texts");
   RetiredWork done = since(then);
   done.others["docs/f"] = {edit};
-  done.accepted[edit.after] = {.digest = edit.after, .blob = data / "edited"};
+  done.texts[edit.after] = data / "edited";
   apply(plan_restore(done));
   EXPECT_THAT(files_of(work.path()), testing::ElementsAre(testing::Pair("docs/f", "edited\n")));
 }
@@ -1273,53 +1240,41 @@ TEST_F(Restore, BringsBackOrKeepsWhatWasMovedOutOfAnIgnoredFolder) {
   EXPECT_EQ(plan.removed, (std::vector<std::string>{"album/1.jpg", "album/index"}));
 }
 
-// He saves a file in a folder while a command runs that moves it a moment later, or right before.
+// He saves a file in the application while a command runs that moves its folder a moment later.
 TEST_F(Restore, KeepsWhatTheUserHasPutIntoAFolderThatMoves) {
-  for (const char* name : {"docs/a", "drafts/a"}) work.write(name, name);
+  work.write("drafts/a", "1");
   work.commit();
   sleep_for(std::chrono::milliseconds(20));
   const auto then = capture("then");
   sleep_for(std::chrono::milliseconds(20));
-  work.write("docs/in/his", "saved elsewhere");
   work.write("drafts/his", "saved here");
   const auto saved = change_time(work / "drafts/his");
   const std::vector<TurnStep> step = {
       {.begun_at_ms = saved, .ended_at_ms = saved, .after = digest_at(work / "drafts/his")}};
   sleep_for(std::chrono::milliseconds(20));
-  fs::rename(work / "docs", work / "handbook");
-  fs::copy(work / "drafts", work / "old", fs::copy_options::recursive);
-  fs::remove_all(work / "drafts");
+  fs::rename(work / "drafts", work / "old");
   work.write("old/index", "made by the command");
-  fs::create_directory(work / "made");
-  work.write("made/index", "made by the command");
-  fs::rename(work / "made", work / "out");
   RetiredWork done = since(then);
   done.others["drafts/his"] = step;
-  const RestorePlan plan = plan_restore(done);
-  RetiredWork later = done;
-  later.unseen.front().begin = saved + 3 * kClockTick;
-  EXPECT_TRUE(plan_restore(later).left.contains("handbook/in/his"));
-  apply(plan);
+  apply(plan_restore(done));
   FilePaths left;
   for (const auto& [path, text] : files_of(work.path())) left.insert(path);
-  EXPECT_THAT(left, testing::ElementsAre("docs/a", "drafts/a", "handbook/in/his", "old/his"));
+  EXPECT_THAT(left, testing::ElementsAre("drafts/a", "old/his"));
 }
 
-// The user has saved something there before a checkpoint could tell when the command was done.
 TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
   work.write("f", "before\n");
   const auto then = capture("then");
   sleep_for(std::chrono::milliseconds(20));
   fs::remove(work / "f");
   work.write("f/new", "by the command\n");
-  const std::uint64_t done = change_time(work / "f/new");
-  sleep_for(std::chrono::milliseconds(20));
+  const auto done = capture("done");
   work.write("f/users", "by the user\n");
   const RestorePlan plan = plan_restore({.workspace = work.path(),
-                                         .moments = {then, capture("now")},
-                                         .unseen = {{then.captured_at_ms, done}}});
+                                         .moments = {then, done, capture("now")},
+                                         .unseen = {{then.captured_at_ms, done.captured_at_ms}}});
   EXPECT_THAT(plan.removed, testing::ElementsAre("f/new"));
-  EXPECT_THAT(left_by(plan), testing::ElementsAre("f", "f/users"));
+  EXPECT_THAT(left_by(plan), testing::ElementsAre("f"));
 }
 
 // Such as what a database in a container keeps. Nobody is kept out who runs this as root.

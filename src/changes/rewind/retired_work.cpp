@@ -7,13 +7,11 @@
 
 #include "base/files/is_within.h"
 #include "base/files/temporary_directory.h"
-#include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/file_lists.h"
-#include "changes/review/parked_again.h"
 
 namespace brask {
 
@@ -44,30 +42,41 @@ std::optional<std::string> path_in(const fs::path& workspace, const fs::path& re
   return is_gits ? std::nullopt : std::optional(inside.native());
 }
 
-}  // namespace
-
-std::optional<FileState> KeptState::load() const {
-  if (digest.empty()) return FileState();
-  if (blob.empty()) return std::nullopt;
-  FileState state = look_in_place(blob);
-  if (!state.exists) return std::nullopt;
-  state.mode = mode;
-  return state;
+bool has_rules(const fs::path& path) {
+  return path.filename() == ".gitignore" || path.filename() == ".gitattributes";
 }
+
+// Tells apart checkpoints that may have files in another way which are as their commit has them.
+std::string committed_name(const CheckpointSnapshot& then) {
+  std::string name = then.committed().value_or("");
+  for (const CheckpointFileRecord& it : then.files) {
+    if (has_rules(it.path)) name += "\n" + it.path + "\t" + it.sha256.value_or("");
+  }
+  for (const CheckpointOmission& it : then.omissions) name += "\n-" + it.path;
+  for (const std::string& it : then.ignored) name += "\n!" + it;
+  return name;
+}
+
+}  // namespace
 
 void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
                       const std::vector<TurnCheckpointRecord>& in_turns, bool tells_all) {
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-  is_untimed = !has_exact_times(
-                   checkpoints.empty() ? workspace : fs::path(checkpoints.back().workspace_path)) ||
-               !std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) ||
-               (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick);
-  if (is_untimed) {
-    tells_all = true;
-    untold.push_back({0, std::numeric_limits<std::uint64_t>::max()});
-  } else {
+  // Who puts the clock back makes the machine seem to have started earlier.
+  std::vector<std::int64_t> starts;
+  for (const TurnCheckpointRecord& it : checkpoints) starts.push_back(it.snapshot.started_at_ms);
+  starts.push_back(started_at_ms());
+  const bool is_in_order =
+      std::ranges::adjacent_find(starts, [](std::int64_t one, std::int64_t next) {
+        return next + kStartInexact < one;
+      }) == starts.end();
+  if (is_in_order) {
     checkpoints.insert(checkpoints.end(), in_turns.begin(), in_turns.end());
     std::ranges::stable_sort(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+  } else {
+    // Somebody has put the clock back, so nobody knows who came first.
+    checkpoints.resize(1);
+    checkpoints.front().snapshot.captured_at_ms = checkpoints.front().snapshot.looked_at_ms = 0;
+    beside.push_back({0, UINT64_MAX});
   }
   const TurnCheckpointRecord* unnoted = nullptr;  // a turn of which nobody knows what ran
   const auto end_at = [&](std::uint64_t end) {
@@ -87,24 +96,15 @@ void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
     end_at(it.captured_at_ms);
     if (!it.notes_tools && it.boundary == TurnCheckpointBoundary::before_turn) unnoted = &it;
   }
-  end_at(now);
+  end_at(now_ms());
 }
 
 void RetiredWork::add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
                       std::uint64_t since) {
-  const ReviewIndex& index = review.index();
   const auto path_of = [&](const std::string& recorded) {
     return path_in(workspace, review.resolve(recorded));
   };
   const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
-  const auto add_edit = [&](const std::string& session, const std::string& path,
-                            const TurnStep& step) {
-    if (session != session_id || step.is_gone) {
-      if (step.end() >= since) others[path].push_back(step);
-    } else if (step.begun_at_ms >= since && goes(step)) {
-      edits[path].push_back(step);
-    }
-  };
   auto noted = review.steps_since(since);
   // Each review knows what the user has written.
   if (std::exchange(has_users_steps, true)) {
@@ -113,15 +113,10 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   for (auto& [session, steps] : noted) {
     if (session == session_id) {
       std::erase_if(steps, [](const TurnStep& it) { return it.is_gone && !it.file_path; });
-      std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
-      for (const TurnStep& it : steps) {
-        if (goes(it)) std::ranges::copy(it.parked, std::back_inserter(parked));
-      }
     }
     for (const std::string& it : contents_of(steps)) {
-      const std::string digest = it.substr(content_of("").size());
-      const fs::path blob = review.blob_path(it);
-      if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
+      const fs::path text = review.blob_path(it);
+      if (fs::exists(text)) texts.emplace(it.substr(content_of("").size()), text);
     }
     // Who rejects edits of a moved file leaves it where it is.
     std::set<std::string> left;
@@ -133,74 +128,63 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (!it.moved_from.empty()) {
         const auto old = path_of(it.moved_from), now = path_of(*it.file_path);
         const bool is_theirs = session == session_id && it.turn_id;
-        if (old && now && !is_theirs) renamed[*old] = *now;
-        if (old && now && is_theirs && goes(it)) moved.emplace_back(*old, *now);
+        if (!old || !now || (is_theirs && !goes(it))) continue;
+        auto& steps = (is_theirs ? edits : others)[*now];
+        steps.push_back(it);
+        steps.back().moved_from = *old;
         continue;
       }
       if (it.file_path) {
-        if (const auto path = path_of(*it.file_path)) {
-          add_edit(session, *path, it);
-        } else if (session == session_id && it.begun_at_ms >= since && goes(it) && !it.is_gone) {
-          elsewhere.emplace(review.resolve(*it.file_path), it);
+        const auto path = path_of(*it.file_path);
+        if (session != session_id || it.is_gone) {
+          if (path && it.end() >= since) others[*path].push_back(it);
+        } else if (it.begun_at_ms >= since && goes(it)) {
+          path ? edits[*path].push_back(it)
+               : void(elsewhere.emplace(review.resolve(*it.file_path), it));
         }
       } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
-        if (it.ended_at_ms > 0 || it.is_running) {
-          unseen.push_back(it.span());
-          continue;
-        }
-        // It has died with its daemon, and nobody knows when. Others may have written since.
-        ToolSpan& whole = untold.emplace_back(0, std::numeric_limits<std::uint64_t>::max());
-        for (const CheckpointSnapshot& moment : moments) {
-          const bool is_before = moment.captured_at_ms <= it.begun_at_ms;
-          (is_before ? whole.begin : whole.end) = moment.captured_at_ms;
-          if (!is_before) break;
-        }
+        // One that has died with its daemon did so nobody knows when, and others may have written
+        // since.
+        (it.ended_at_ms > 0 || it.is_running ? unseen : untold).push_back(it.span());
       } else if (session != session_id && it.end() >= since) {
         if (!session.empty()) sessions_beside.insert(session);
-        const fs::path directory = it.directory.value_or(workspace);
-        if (is_within(workspace, directory)) {
-          beside.push_back({it.begun_at_ms, it.end()});
-        } else if (is_within(directory, workspace)) {
-          beside.push_back({it.begun_at_ms, it.end(), directory.lexically_relative(workspace)});
-        }
+        add_beside(it.directory.value_or(workspace), it.begun_at_ms, it.end());
       }
     }
   }
-  for (const auto& [session, all] : index.sessions) {
-    const auto steps = std::ranges::find(noted, session, &TurnSteps::session_id);
-    for (const OperationRecord& it : all.operations) {
-      const auto path = path_of(it.file_path);
-      if (!path) continue;
-      const auto keep = [&](const RecordedState& state) {
-        const FileState then = review.state(state);
-        const bool is_kept = then.content || !then.stored_at.empty();
-        return KeptState{
-            .digest = digest_of(then),
-            .blob = is_kept && !then.link ? review.blob_path(state.blob_id.value()) : fs::path(),
-            .mode = then.mode};
-      };
-      if (session == session_id)
-        kept[*path].push_back({keep(it.before), keep(it.after), it.folder_mode});
-      // Earlier versions noted no steps.
-      const bool is_noted = steps != noted.end() && std::ranges::count(steps->steps, it.time_ms(),
-                                                                       &TurnStep::ended_at_ms) > 0;
-      if (is_noted) continue;
-      add_edit(session, *path,
-               {.turn_id = it.turn_id,
-                .turn_index = it.turn_index,
-                .begun_at_ms = it.time_ms(),
-                .ended_at_ms = it.time_ms(),
-                .file_path = it.file_path,
-                .before = keep(it.before).digest,
-                .after = keep(it.after).digest});
+}
+
+void RetiredWork::add_beside(const fs::path& folder, std::uint64_t begin, std::uint64_t end) {
+  if (is_within(workspace, folder)) {
+    beside.push_back({begin, end});
+  } else if (is_within(folder, workspace)) {
+    beside.push_back({begin, end, folder.lexically_relative(workspace)});
+  }
+}
+
+void RetiredWork::add_job_beside(const fs::path& folder, std::uint64_t begin, std::uint64_t end,
+                                 bool has_ended) {
+  if (!is_within(folder, workspace) && !is_within(workspace, folder)) return;
+  FilePaths places, perhaps;
+  for (const CheckpointSnapshot& moment : moments) {
+    for (const CheckpointFileRecord& it : moment.files) {
+      const std::uint64_t time = it.changed_at_ms;
+      const bool is_recorded = edits.contains(it.path) || others.contains(it.path);
+      if (is_recorded || time < begin || time > end + kClockTick) continue;
+      const bool ran_own = std::ranges::any_of(unseen, [&](const ToolSpan& tool) {
+        return time <= tool.end && tool.begin <= time + kClockTick;
+      });
+      const std::string place = fs::path(it.path).parent_path();
+      if (!ran_own) places.insert(place.empty() ? it.path : place);
+      if (ran_own && has_ended) perhaps.insert(it.path);
     }
   }
-  if (is_untimed) return;  // they stay as they were recorded
-  for (auto& [path, all] : edits) std::ranges::stable_sort(all, {}, &TurnStep::begun_at_ms);
+  if (places.empty()) places = std::move(perhaps);
+  for (const std::string& it : places) beside.push_back({begin, end, it});
 }
 
 void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
-  if (moments.empty() || is_untimed) return;
+  if (moments.empty() || moments.front().captured_at_ms == 0) return;
   for (const std::string& session : sessions_beside) {
     std::vector<TurnCheckpointRecord> all = checkpoints.list_in_turns(session);
     attempt<Failure>("changes", "Nobody knows what another chat has kept", [&] {
@@ -219,110 +203,31 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
   std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
 }
 
-void RetiredWork::find_unkept() {
-  std::ranges::sort(unseen, {}, &ToolSpan::begin);
-  std::uint64_t last = 0;
-  for (ToolSpan& it : unseen) {
-    it.is_unkept = std::ranges::none_of(moments, [&](const CheckpointSnapshot& moment) {
-      return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
-    });
-    last = it.begin;
-  }
-}
-
 void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
-  const auto &then = moments.front().git_head, &head = moments.back().git_head;
-  if (!then || !head || then == head) return;
-  const std::string others = commits_of_others(
-      workspace, *then, *head, moments.front().captured_at_ms / 1000, made_by_commands());
-  if (others.empty()) return;
-  FilePaths come;  // commits that the branch had only after a command
-  std::string of_commands;
-  for (std::size_t at = 1; at < moments.size(); ++at) {
-    const CheckpointSnapshot &before = moments[at - 1], &after = moments[at];
-    if (!before.git_head || !after.git_head || before.git_head == after.git_head ||
-        !ran_unseen(before.captured_at_ms + 1, after.captured_at_ms - kClockTick - 1)) {
-      continue;
-    }
-    const Output ids = run_git(
-        workspace, {"rev-list", "--parents", "^" + *before.git_head, *after.git_head, "--"});
-    for (std::string_view parents : split_lines(ids.text)) {
-      const std::string_view id = take_until(' ', parents);
-      come.emplace(id);
-      // What others have changed in a file may have followed it to another name.
-      if (parents.find(' ') != parents.npos) of_commands.append(id) += '\n';
-    }
-  }
-  for (const std::string_view id : split_lines(others)) {
-    if (come.contains(id)) of_commands.append(id) += '\n';
-  }
-  brought = files_in_commits(workspace, std::move(of_commands));
+  if (moments.front().captured_at_ms > 0) return;
+  // Somebody has put the clock back, so no time tells anything.
+  moments.back().captured_at_ms = UINT64_MAX;
+  for (CheckpointFileRecord& it : moments.back().files) it.changed_at_ms = 0;
 }
 
-void RetiredWork::add(const std::vector<SessionHold::Job>& jobs, const std::string& session_id,
-                      const TurnCut& cut) {
-  constexpr std::uint64_t kLong = 10 * 60 * 1000;
-  if (moments.empty()) return;
-  std::vector<SessionHold::Job> others_jobs;
-  for (const SessionHold::Job& job : jobs) {
-    if (job.session_id != session_id || !cut.gone.contains(job.turn_id)) {
-      others_jobs.push_back(job);
-    } else if (job.has_ended && job.end_ms - job.begin_ms < kLong) {
-      unseen.push_back({job.begin_ms, job.end_ms});
-    }
-  }
-  for (const SessionHold::Job& job : others_jobs) {
-    if (job.end_ms < moments.front().captured_at_ms ||
-        !(is_within(job.directory, workspace) || is_within(workspace, job.directory))) {
-      continue;
-    }
-    std::set<std::string> places;
-    for (const CheckpointSnapshot& moment : moments) {
-      for (const CheckpointFileRecord& it : moment.files) {
-        const std::uint64_t time = it.changed_at_ms;
-        if (time < job.begin_ms || time > job.end_ms + kClockTick || ran_unseen(time, time) ||
-            edits.contains(it.path) || others.contains(it.path)) {
-          continue;
-        }
-        const std::string folder = fs::path(it.path).parent_path();
-        places.insert(folder.empty() ? it.path : folder);
-      }
-    }
-    for (const std::string& it : places) beside.push_back({job.begin_ms, job.end_ms, it});
-  }
+Whose RetiredWork::whose(const std::string& path, std::uint64_t begin, std::uint64_t end,
+                         bool is_on_record) const {
+  const auto ran = [&](const auto& it) { return it.begin < end && begin < it.end; };
+  const bool ran_own = std::ranges::any_of(
+      unseen, [&](const ToolSpan& it) { return ran(it) && !(is_on_record && it.is_watched); });
+  if (!ran_own && std::ranges::none_of(untold, ran)) return Whose::others;
+  const bool ran_beside = std::ranges::any_of(beside, [&](const AtWork& it) {
+    return ran(it) && (it.folder.empty() || is_within(path, it.folder));
+  });
+  return ran_beside || !ran_own ? Whose::unclear : Whose::turns;
 }
 
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
-  return std::ranges::any_of(
-      unseen, [&](const ToolSpan& it) { return begin <= it.end && it.begin <= end + kClockTick; });
-}
-
-const MadeCommits& RetiredWork::made_by_commands() const {
-  if (made) return *made;
-  // Git notes whole seconds. What a branch had before a command began wasn't made by that.
-  std::map<std::string, std::uint64_t, std::less<>> there;  // since when at the latest
-  std::string known_ones =
-      "^" + (moments.empty() ? "HEAD" : moments.front().git_head.value_or("HEAD")) + "\n";
-  for (const CheckpointSnapshot& moment : moments) {
-    std::string question = known_ones, now;
-    for (const auto& [name, commit] : moment.branches) {
-      question += commit + "\n";
-      now += "^" + commit + "\n";
-    }
-    if (now.empty() || now == known_ones) continue;
-    const Output ids = run_git(workspace, {"rev-list", "--stdin"}, {.input = std::move(question)});
-    for (const std::string_view id : split_lines(ids.text))
-      there.emplace(id, moment.captured_at_ms);
-    known_ones = std::move(now);
-  }
-  return made.emplace(commits_made(workspace, [&](std::string_view id, std::uint64_t second) {
-    const std::uint64_t begin = second * 1000;
-    const auto known = there.find(id);
-    const std::uint64_t end =
-        known == there.end() ? begin + 999 : std::min(begin + 999, known->second - kClockTick - 1);
-    return begin <= end && ran_unseen(begin, end);
-  }));
+  const auto ran = [&](const ToolSpan& it) {
+    return begin <= it.end && it.begin <= end + kClockTick;
+  };
+  return std::ranges::any_of(unseen, ran) || std::ranges::any_of(untold, ran);
 }
 
 bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,
@@ -337,39 +242,54 @@ bool RetiredWork::is_on_others_record(const std::string& path, std::uint64_t beg
   });
 }
 
-const KeptState* RetiredWork::find_kept(const std::string& path, const std::string& digest,
-                                        bool is_in_checkpoint) const {
-  const KeptState* found = nullptr;
-  for (const KeptEdit& it : of_file(kept, path)) {
-    for (const KeptState* one : {&it.before, &it.after}) {
-      if (!one->blob.empty() && one->digest == digest) found = one;
+std::optional<FileState> RetiredWork::find_kept(const std::string& path, const std::string& digest,
+                                                bool is_in_checkpoint) const {
+  const auto text = texts.find(digest);
+  if (text == texts.end()) return std::nullopt;
+  std::optional<std::uint32_t> mode;
+  bool is_its_own = false;
+  for (const auto* const all : {&others, &edits}) {
+    for (const TurnStep& it : of_file(*all, path)) {
+      is_its_own |= it.before == digest || it.after == digest;
+      if (it.before == digest && it.mode_before) mode = it.mode_before;
+      if (it.after == digest && it.mode_after) mode = it.mode_after;
     }
   }
-  const auto other = accepted.find(digest);
-  return found || is_in_checkpoint || other == accepted.end() ? found : &other->second;
+  if (!is_its_own && is_in_checkpoint) return std::nullopt;
+  FileState state = look_in_place(text->second);
+  if (digest_of(state) != digest) return std::nullopt;  // it's lost or damaged
+  state.mode = mode;
+  state.stored_at = text->second;
+  return state;
 }
 
 std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {
   const CheckpointSnapshot& then = moments[moment];
   const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
-  if (file != then.files.end() && file->deleted) return "";
-  const bool is_link = file != then.files.end() && file->mode == CheckpointFileRecord::kLink;
-  if (file != then.files.end() && file->sha256 && !is_link) return file->sha256;
-  const auto [known, is_first] = asked.try_emplace(moment);
-  auto& held = known->second;
+  if (file != then.files.end()) {
+    if (file->deleted) return "";
+    if (file->mode != CheckpointFileRecord::kLink) return file->sha256;
+    const auto link = file_in_snapshot(then, fs::path(then.workspace_path) / path);
+    return link ? std::optional(digest_of(*link)) : std::nullopt;
+  }
+  const auto [name, is_new] = committed_at.try_emplace(moment);
+  if (is_new) name->second = committed_name(then);
+  const auto [known, is_first] = committed.try_emplace(name->second);
+  Digests& held = known->second;
   const auto ask = [&](const FilePaths& paths) {
+    CheckpointSnapshot alone = then;
+    std::erase_if(alone.files, [](const CheckpointFileRecord& it) { return !has_rules(it.path); });
     const TemporaryDirectory folder;
-    const FilesOfThen files = files_of_then(then, paths, folder.path());
+    const FilesOfThen files = files_of_then(alone, paths, folder.path());
     for (const auto& [it, state] : files.states) held[it] = digest_of(state);
     for (const std::string& it : paths) held.try_emplace(it);
   };
   if (is_first) {
     // Git takes as long for one file as for all on record.
-    FilePaths on_record;
+    FilePaths on_record = {path};
     for (const auto* const all : {&edits, &others}) {
       for (const auto& [it, steps] : *all) on_record.insert(it);
     }
-    for (const CheckpointFileRecord& it : then.files) on_record.erase(it.path);
     attempt<Failure>("changes", "A checkpoint lacks some files", [&] { ask(on_record); });
   }
   if (!held.contains(path)) {

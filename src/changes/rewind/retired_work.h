@@ -12,34 +12,15 @@
 #include <utility>
 #include <vector>
 
-#include "base/git/commits_made.h"
-#include "base/git/parked.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
+#include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
-#include "changes/rewind/session_hold.h"
 #include "changes/rewind/turn_cut.h"
 
 namespace brask {
-
-// What a file held before or after an edit that the user may still decide on.
-struct KeptState {
-  std::string digest = {};  // as digest_of() has it
-  std::filesystem::path blob = {};
-  std::optional<std::uint32_t> mode = {};
-
-  // Nothing where that isn't kept.
-  std::optional<FileState> load() const;
-};
-struct KeptEdit {
-  KeptState before, after;
-  std::optional<std::uint32_t> folder_mode = {};  // see OperationRecord
-};
-
-// From where a file was moved, and to where.
-using FileMove = std::pair<std::string, std::string>;
 
 // To be filled in this order: the checkpoints, the reviews, the moments of others, the moment of
 // now. A "moment" is one of which there is a checkpoint.
@@ -58,36 +39,23 @@ struct RetiredWork {
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
   // nobody's record, may be its doing.
   std::vector<ToolSpan> untold = {};
-  // What was taken from the stash while their commands ran, and put there.
-  Parked unparked = {}, parked = {};
-  // The edits of the turns by their files, in order; and those of other chats and the user.
+  // The edits of the turns by their files, in order; and those of other chats and the user. What
+  // has moved a file is among those at the new place.
   std::map<std::string, std::vector<TurnStep>> edits = {};
   std::map<std::string, std::vector<TurnStep>> others = {};
-  // Edited files that the user has given another name, and what they are called now.
-  std::map<std::string, std::string> renamed = {};
-  // Those that commands of the turns have moved, in order.
-  std::vector<FileMove> moved = {};
-  // The texts of those edits of the session that the user hasn't decided on yet.
-  std::map<std::string, std::vector<KeptEdit>> kept = {};
-  // Those of all other edits on record, by their digests.
-  std::map<std::string, KeptState> accepted = {};
-  // Files in commits of others that a command of the turns has brought, as by a pull or a merge.
-  FilePaths brought = {};
+  // Files with the texts that edits on record have found or left, by the digests of these.
+  std::map<std::string, std::filesystem::path> texts = {};
   // The first edits of files outside the workspace, by their places. Only the user takes these
   // back.
   std::map<std::string, TurnStep> elsewhere = {};
 
   bool has_users_steps = false;  // among those
 
-  // No time says who came first: somebody has put the clock back since, or the disk knows only
-  // whole seconds. So `moments` and `edits` are in the order of their records then, and whatever no
-  // edit names is in doubt.
-  bool is_untimed = false;
-
-  // What held_at() has asked git for, by moments.
-  mutable std::map<std::size_t, std::map<std::string, std::optional<std::string>>> asked = {};
-  // What made_by_commands() has found.
-  mutable std::optional<MadeCommits> made = {};
+  // What held_at() has asked git for. Moments with the same commit and the same rules for files
+  // have one answer.
+  using Digests = std::map<std::string, std::optional<std::string>>;
+  mutable std::map<std::string, Digests> committed = {};
+  mutable std::map<std::size_t, std::string> committed_at = {};  // its names there, by moments
 
   // Adds the checkpoints at the boundaries of the turns, in order, and those in between.
   // `tells_all` is false for agents of other programs: they may run tools and not tell of them.
@@ -101,27 +69,28 @@ struct RetiredWork {
   // Adds what a review has on record since that time, of the session and of all others.
   void add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
            std::uint64_t since);
-  // Adds the background jobs, after all moments. One of the turns that has ended by itself is a
-  // command like any other; in a long one the user may have written as well, so that stays. Others
-  // have written where files have changed while no tool of the turns ran.
-  void add(const std::vector<SessionHold::Job>& jobs, const std::string& session_id,
-           const TurnCut& cut);
-  // Finds out which unseen tools are unkept, for a tree in which these chats aren't at work: by
-  // whether there is a moment between the tool before and the beginning of each.
-  void find_unkept();
-  // Whether an unseen tool ran between these times.
+  // Adds that somebody else was at work in a folder, or in one around it.
+  void add_beside(const std::filesystem::path& folder, std::uint64_t begin, std::uint64_t end);
+  // The same of a background job, after all moments. It may only wait, as a server does, so it
+  // counts in folders where files have changed while no tool of the turns ran. Where there are
+  // none, one that has ended by itself may have written all that has changed meanwhile.
+  void add_job_beside(const std::filesystem::path& folder, std::uint64_t begin, std::uint64_t end,
+                      bool has_ended);
+  // Whose doing it is what has become of a file between these times, and nobody has on record. That
+  // of edited files may be there.
+  Whose whose(const std::string& path, std::uint64_t begin, std::uint64_t end,
+              bool is_on_record = false) const;
+  // Whether an unseen tool ran between these times, or may have.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
-  // The commits that unseen tools have made here, by git's whole log.
-  const MadeCommits& made_by_commands() const;
   // Whether a tool of somebody else may have written the file.
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
   // Whether somebody else has the file on record.
   bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
 
-  // What the records have of a file when it had that digest; null when they lack that text. Of
-  // accepted edits they don't know the permissions, which a checkpoint does.
-  const KeptState* find_kept(const std::string& path, const std::string& digest,
-                             bool is_in_checkpoint) const;
+  // What the records have of a file when it had that digest; nothing when they lack that text, or
+  // only know another file with it and a checkpoint has its own. A large file isn't read.
+  std::optional<FileState> find_kept(const std::string& path, const std::string& digest,
+                                     bool is_in_checkpoint) const;
   // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
   std::optional<std::string> held_at(std::size_t moment, const std::string& path) const;
 };

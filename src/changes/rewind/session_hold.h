@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
 #include <memory>
 #include <set>
 #include <string>
@@ -26,24 +25,17 @@ class SessionHold {
   virtual std::unique_ptr<Held> try_hold(const std::string& session_id) = 0;
 
   // These turns of it are about to go: ends what they have left running. Says when all that they
-  // left so has run, also what had ended before.
+  // left so has run, also what had ended before, and the jobs of others.
   using Turns = std::set<std::string, std::less<>>;
   struct Span {
     std::uint64_t begin_ms = 0;
     std::uint64_t end_ms = 0;
+    std::string folder_of_others = {};  // where that ran, unless it's of these turns
+    bool has_ended = false;             // by itself
   };
   virtual std::vector<Span> end_turns(const std::string& /*session_id*/, const Turns& /*turns*/) {
     return {};
   }
-
-  // The background jobs of all sessions on this machine. Those that still run end now.
-  struct Job : Span {
-    std::string session_id;
-    std::string turn_id;
-    std::filesystem::path directory;
-    bool has_ended = false;  // by itself
-  };
-  virtual std::vector<Job> all_jobs() const { return {}; }
 };
 
 }  // namespace brask

@@ -12,6 +12,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
+#include "base/git/parked.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
@@ -25,13 +26,10 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/file_state.h"
-#include "changes/review/kept_records.h"
-#include "changes/review/parked_again.h"
+#include "changes/review/left_in_stash.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/review_decisions.h"
-#include "changes/rewind/between_moments.h"
 #include "changes/rewind/left_in_git.h"
-#include "changes/rewind/other_trees.h"
 #include "changes/rewind/unkept_changes.h"
 #include "sessions/place/work_place.h"
 #include "sessions/store/catalog_events.h"
@@ -54,6 +52,10 @@ namespace {
 constexpr const char* kWaits =
     "Another program is writing it: {}. Once that has ended, going back to this message again "
     "brings it back";
+
+// A background job that has ended by itself before that, in milliseconds, is a command like any
+// other. Beside a longer one the user may have written.
+constexpr std::uint64_t kLongJob = 10 * 60 * 1000;
 
 struct Turns {
   std::vector<StoredTurn> stored;
@@ -222,39 +224,6 @@ TurnCheckpointRecord* next_checkpoint(std::vector<TurnCheckpointRecord>& checkpo
   return nullptr;
 }
 
-// The files that have changed while one of these ran, but for what others have on record. The user
-// may have written them as well, without a word: a server runs for hours.
-FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const RetiredWork& work) {
-  FilePaths names;
-  if (work.moments.empty()) return names;
-  BetweenMoments between(work);
-  for (std::size_t at = 0; at < between.last(); ++at) {
-    const std::uint64_t begin = between.begin(at), end = between.time(at + 1);
-    for (const auto& [path, change] : between.differences(at, at + 1)) {
-      const auto changed = between.changed_at(path, at + 1);
-      const bool ran = std::ranges::any_of(spans, [&](const SessionHold::Span& it) {
-        return it.begin_ms <= changed.value_or(end) + kClockTick &&
-               changed.value_or(begin) <= it.end_ms + kClockTick;
-      });
-      if (ran && !work.is_on_others_record(path, begin, end)) names.insert(path);
-    }
-  }
-  return names;
-}
-
-// The files that have gone back, and that the user may have saved in another program meanwhile.
-// What an agent has edited comes first: he may have corrected that before a formatter went over
-// all.
-std::vector<std::string> doubtful_files(const FilePaths& files, std::vector<ChangeBeside> changes,
-                                        const RetiredWork& work) {
-  std::erase_if(changes, [&](const auto& it) { return !files.contains(it.path); });
-  for (ChangeBeside& it : changes) it.is_edited = work.edits.contains(it.path);
-  const auto rest = std::ranges::stable_partition(changes, &ChangeBeside::is_edited);
-  std::vector<std::string> all = perhaps_his({changes.begin(), rest.begin()}, work.unseen);
-  std::ranges::move(perhaps_his({rest.begin(), rest.end()}, work.unseen), std::back_inserter(all));
-  return all;
-}
-
 void delete_helpers(SessionStore& sessions, const fs::path& directory,
                     const std::string& session_id, const TurnIds& retired, const EventBus& events) {
   const auto is_retired = [&](const std::string& turn) { return retired.contains(turn); };
@@ -275,6 +244,7 @@ struct SessionRewind::Way {
   TurnCut cut = {};
   std::vector<TurnStep> steps = {};  // on record of the turns that go
   bool tells_all = true;             // the agents of other programs tell of tools when they like
+  std::vector<SessionHold::Span> jobs = {};  // that ran in the background
 
   bool is_kept() const { return checkpoint && checkpoint->snapshot.checkpoint_commit; }
 };
@@ -283,6 +253,7 @@ struct SessionRewind::Files {
   RestorePlan plan;
   std::string undo = new_undo_id();  // or the snapshot that was made before
   RetiredWork work = {};
+  bool has_jobs_beside = false;  // of others
 };
 
 Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventBus& events) {
@@ -406,18 +377,11 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     files = plan_files(way);
   }
   // Only now, since a refusal must cost nothing.
-  const auto left_running = hold_.end_turns(id, way.cut.gone);
-  if (with_files && !left_running.empty()) {
-    const auto& moments = files.work.moments;
-    const std::uint64_t seen = moments.empty() ? 0 : moments.back().captured_at_ms;
-    if (std::ranges::any_of(left_running, [&](const auto& it) { return it.end_ms >= seen; })) {
-      files = plan_files(way);
-    }
-    files.plan.leave(changed_during(left_running, files.work),
-                     "A background job wrote it to its end");
-    for (const auto& it : left_running) files.work.unseen.push_back({it.begin_ms, it.end_ms});
-    files.work.made.reset();  // they may have committed as well
-  }
+  way.jobs = hold_.end_turns(id, way.cut.gone);
+  std::erase_if(way.jobs, [&](const SessionHold::Span& it) {
+    return way.checkpoint && it.end_ms < way.checkpoint->captured_at_ms;
+  });
+  if (with_files && !way.jobs.empty()) files = plan_files(way);
   const FilePaths unseen = unseen_changes(files.work);
   files.plan.left.merge(moved_submodules(files.work, unseen));
   files.plan.leave(unseen, "A command may have changed it, and Git doesn't keep it");
@@ -431,6 +395,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       files.plan.left.merge(changed_names(then, now, files.work));
     });
   }
+  const bool may_have_parked = with_files && way.checkpoint && !files.work.unseen.empty();
+  const std::uint64_t parked = may_have_parked ? parked_at(way.checkpoint->workspace_path) : 0;
+  const bool has_parked = may_have_parked && files.work.ran_unseen(parked, parked);
 
   if (metadata) {
     plan.files =
@@ -449,37 +416,46 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", step);
   };
-  if (!done.waiting.empty()) {
+  if (may_have_parked) {
+    tidy_up([&] {
+      const CheckpointSnapshot& then = way.checkpoint->snapshot;
+      // What a command has taken from the stash is gone from the files as well.
+      if (has_parked && then.parked) park_again(then.workspace_path, *then.parked);
+      done.left.merge(changed_stash(then));
+    });
+  }
+  if (!done.waiting.empty() || !done.later.empty()) {
     tidy_up([&] {
       const Undos& undos = reviews_.undos();
       const auto later = undos.begin(
           {.session_id = id, .root = *way.scope.workspace_path, .id = request.target_turn_id});
-      for (const FileChange& it : done.waiting) {
-        FileState then = left_by(it);
-        then.mode = it.mode;
-        later->keep(it.path, std::move(then), look(it.path));
+      for (const auto* const all : {&done.waiting, &done.later}) {
+        for (const FileChange& it : *all) {
+          FileState then = left_by(it);
+          then.mode = it.mode;
+          later->keep(it.path, std::move(then), look(it.path));
+        }
       }
       later->save();
-      undos.note_again(id, done.undo.value(), request.target_turn_id);
+      if (!done.waiting.empty()) {
+        undos.note_again(id, done.undo.value(), request.target_turn_id);
+      }
     });
   }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
-  if (!back.empty()) {
-    tidy_up([&] {
-      keep_records(reviews_.open(reviews_.scope_of(way.scope, id)), id, back,
-                   reviews_.undos().directory_of(id, done.undo.value()));
-    });
-  }
   // Edits of turns that are gone aren't up for review any more.
   std::optional<std::uint64_t> since;
   if (with_files) since = way.checkpoint ? way.checkpoint->snapshot.whole_until() : 0;
   tidy_up([&] {
     if (!way.checkpoint && !with_files) return;
+    const std::string usual = reviews_.scope_of(way.scope, id).key();  // where an undo looks
     for (const auto& place :
          reviews_.scopes_of(way.scope.workspace_id, *way.scope.workspace_path)) {
       OpenReview review = reviews_.open(place);
-      forget_undone(review, id, std::bind_front(&TurnCut::takes, &way.cut), since, back);
+      const bool is_noted = !back.empty() && place.key() == usual;
+      forget_undone(review, id, std::bind_front(&TurnCut::takes, &way.cut), since, back,
+                    is_noted ? reviews_.undos().directory_of(id, done.undo.value()) : fs::path());
     }
   });
   held.reset();
@@ -497,12 +473,16 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   const fs::path& workspace = files.work.workspace;
   auto& changes = files.plan.changes;
   std::set<fs::path> absent;            // so nothing of his goes with them
-  std::map<fs::path, FileState> stood;  // where no checkpoint has it
+  std::map<fs::path, FileState> stood;  // of which something may be staged
+  std::optional<Index> index;
+  if (!files.work.moments.empty()) index.emplace(workspace);
   const auto being_written =
       changes.empty() ? std::map<fs::path, std::string>() : files_being_written(workspace);
   for (FileChange& it : changes) {
     if (!is_there(it.path)) absent.insert(it.path);
-    if (files.work.moments.empty()) stood.emplace(it.path, look(it.path));
+    if (!index || index->staged.contains(it.path.lexically_relative(workspace).native())) {
+      stood.emplace(it.path, look(it.path));
+    }
     it.may_stay &= !is_strict;
     if (!being_written.contains(it.path)) continue;
     done.waiting.push_back(it);
@@ -515,20 +495,10 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   done.replaced = std::move(files.plan.restored);
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
+  done.later = std::move(files.plan.later);
   if (!workspace.empty()) done.undo = files.undo;
   const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
-  Parked parked;
   try {
-    // What is parked comes first: the files that go back may be the only ones that still have it,
-    // and on a full disk nothing goes back.
-    attempt<Failure>("changes", "What was parked isn't so again", [&] {
-      parked = park_again(workspace, files.work.unparked);
-    });  // git is at work there, and the answer says what to do
-    for (const auto& [entry, reason] : still_taken(workspace, files.work.unparked)) {
-      if (is_strict) throw Failure(reason);
-      done.left.emplace(entry, reason);
-    }
-    done.left.merge(still_parked(workspace, files.work.parked));
     plan.finish = [&](const std::vector<fs::path>& stayed) {
       // Somebody has saved these just now.
       for (const fs::path& file : stayed) {
@@ -540,30 +510,29 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
                                                                : fill_in(kWaits, program->second));
       }
       or_say("No file has gone back, since what is staged can't go back with them",
-             [&] { tidy_index(files.work, done.files(), stood, done.left, kept); });
+             [&] { tidy_index(files.work, stood, done.left, kept); });
     };
     journals_.apply(plan);
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
     return {};
-  } catch (...) {
-    unpark(workspace, parked);
-    throw;
   }
   const std::vector<std::string> gone_back = done.files();
-  FilePaths present(gone_back.begin(), gone_back.end());
-  std::erase_if(present, [&](const auto& path) { return absent.contains(workspace / path); });
-  done.doubtful = doubtful_files(present, files.plan.beside, files.work);
-  attempt("changes", "Nobody knows what is parked again",
-          [&] { note_parked_again(kept, workspace, parked); });
+  const FilePaths all(gone_back.begin(), gone_back.end());
+  std::erase_if(files.plan.beside, [&](const ChangeBeside& it) {
+    return !all.contains(it.path) || absent.contains(workspace / it.path);
+  });
+  // What a job of others has written may be among these at any time.
+  done.doubtful = perhaps_his(std::move(files.plan.beside),
+                              files.has_jobs_beside ? std::vector<ToolSpan>() : files.work.unseen);
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(workspace / path);
   for (const auto& [old, now] : files.plan.renamed) {
     if (!done.left.contains(now)) back.insert(workspace / old);
   }
   // Where they were only on their way there is nothing left to decide on.
-  for (const auto& [old, now] : files.work.moved) {
-    if (!done.left.contains(now) && !is_there(workspace / now)) back.insert(workspace / now);
+  for (const auto& [path, edits] : files.work.edits) {
+    if (!done.left.contains(path) && !is_there(workspace / path)) back.insert(workspace / path);
   }
   return back;
 }
@@ -620,7 +589,7 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
   Files files{.work = {.workspace = fs::canonical(root)}};
   RetiredWork& work = files.work;
   const fs::path lists = checkpoints_.index_path(id).parent_path();
-  std::vector<TurnCheckpointRecord> retired, beside_tools, of_other_trees;
+  std::vector<TurnCheckpointRecord> retired, beside_tools;
   if (way.is_kept()) {
     load_files(lists, *then);
     // Those between that moment and now only tell more of who did what.
@@ -633,16 +602,20 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
       // Those of turns that went before tell what others have done since.
       const bool is_older =
           !way.cut.gone.contains(it.turn_id) && it.captured_at_ms < then->captured_at_ms;
-      if (is_older || !way.cut.takes(it.turn_id, it.turn_index)) continue;
-      (it.workspace_path == root ? beside_tools : of_other_trees).push_back(std::move(it));
+      const bool is_meant = !is_older && way.cut.takes(it.turn_id, it.turn_index);
+      if (is_meant && it.workspace_path == root) beside_tools.push_back(std::move(it));
     }
   } else if (then) {
     has_files(lists, *then);  // and with them the branches
     if (!then->snapshot.tree.empty()) work.staged = {then->snapshot};
   }
   work.add(std::move(retired), beside_tools, way.tells_all);
-  const bool is_timed = way.is_kept() && !work.is_untimed;
-  const std::uint64_t since = is_timed ? then->snapshot.whole_until() : 0;
+  for (const SessionHold::Span& it : way.jobs) {
+    if (!it.folder_of_others.empty()) continue;
+    const bool is_command = it.has_ended && it.end_ms - it.begin_ms < kLongJob;
+    (is_command ? work.unseen : work.untold).push_back({it.begin_ms, it.end_ms});
+  }
+  const std::uint64_t since = work.moments.empty() ? 0 : work.moments.front().whole_until();
   for (const auto& place : reviews_.scopes_of(way.scope.workspace_id, root)) {
     work.add(reviews_.open(place), id, way.cut, since);
   }
@@ -653,11 +626,16 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
     files.undo = now.checkpoint_id;
     work.add_now(now.snapshot);
   }
-  work.add(hold_.all_jobs(), id, way.cut);
+  for (const SessionHold::Span& it : way.jobs) {
+    if (!it.folder_of_others.empty()) {
+      work.add_job_beside(it.folder_of_others, it.begin_ms, it.end_ms, it.has_ended);
+      files.has_jobs_beside = true;
+    }
+  }
   files.plan = plan_restore(work);
   RestorePlan& plan = files.plan;
   if (way.is_kept()) {
-    add_other_trees(work, *then, way.cut, of_other_trees, checkpoints_, reviews_, plan);
+    plan.leave(changed_in_other_trees(work), "It is in another working tree, such as a worker's");
     plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
                "Sparks have a way back of their own");
   }

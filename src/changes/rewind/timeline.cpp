@@ -8,7 +8,17 @@
 #include <utility>
 
 #include "base/files/change_time.h"
+#include "base/files/is_within.h"
+#include "base/git/history_log.h"
+#include "base/git/raw_change.h"
+#include "base/git/run_git.h"
+#include "base/text/lines.h"
+#include "changes/checkpoints/checkpoint_trees.h"
+#include "changes/checkpoints/moved_files.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
+#include "changes/rewind/brought_by_git.h"
 
 namespace brask {
 
@@ -16,278 +26,433 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* kUnkept =
-    "Somebody else may have saved it before a command has changed it, and nothing was kept then";
-constexpr const char* kSavedSince = "Somebody else may have saved it right after a command";
-constexpr const char* kNotInGit = "A command may have changed it, and Git doesn't keep it";
 constexpr const char* kUnknown = "?";
-
-// A file, and when somebody has seen it.
-struct Seen {
-  FileThen file;
-  std::uint64_t since = 0;       // others may have written from then on
-  std::uint64_t at = 0;          // and everybody from then on
-  std::uint64_t written_at = 0;  // the time that the file had, if that's known
-};
 
 class Timeline {
  public:
-  Timeline(const RetiredWork& work, BetweenMoments& moments) : work_(work), moments_(moments) {}
+  explicit Timeline(const RetiredWork& work) : work_(work), history_(work.workspace) {
+    for (const auto* const all : {&work.edits, &work.others}) {
+      for (const auto& [path, steps] : *all) {
+        on_record_.insert(path);
+        for (const TurnStep& it : steps) {
+          if (it.moved_from.empty()) continue;
+          moved_[it.moved_from] = path;
+          came_from_[path] = it.moved_from;
+        }
+      }
+    }
+    std::vector<const CheckpointSnapshot*> moments;
+    for (const CheckpointSnapshot& it : work.moments) {
+      moments.push_back(&it);
+      FilePaths& left_out = left_out_.emplace_back();
+      for (const CheckpointOmission& omission : it.omissions) {
+        left_out.insert(omission.path + (omission.is_link() ? "" : "/"));
+      }
+      // Of one that was renamed while a checkpoint was made it may know neither name.
+      for (const auto& [now, old] : came_from_) {
+        if (left_out.contains(old + "/")) left_out.insert(now + "/");
+      }
+      auto& files = uncommitted_.emplace_back();
+      for (const CheckpointFileRecord& file : it.files) files.emplace(file.path, &file);
+    }
+    if (moments.size() < 2) return;
+    trees_.emplace(work.workspace, moments);
+    changes_ = trees_->changes();
+  }
 
   std::vector<FilePast> find() {
     for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
-      find_between(at, at + 1);
-      // Of what the next one has left out, the last knows at least what has become.
-      if (at + 1 < last_ && moments_.has_gaps(at + 1)) find_between(at, last_);
-    }
-    // Without checkpoints all that commands have done to edited files is on record.
-    const bool is_on_record =
-        work_.moments.empty() && std::ranges::all_of(work_.unseen, &ToolSpan::is_watched);
-    // What no checkpoint has, as what git is to ignore.
-    for (const auto& [path, edits] : work_.edits) {
-      if (!work_.moments.empty() && work_.held_at(last_, path)) continue;
-      Row& row = rows_[path];
-      if (work_.moments.empty()) add_steps(row, path, steps_of(path));
-      const fs::path place = work_.workspace / path;
-      add(row, {{path, digest_at(place)}, now_ms(), now_ms(), change_time(place)}, is_on_record);
-    }
-    std::vector<FilePast> all;
-    for (auto& [path, row] : rows_) {
-      join(row.past.changes);
-      if (row.past.has(Whose::turns) || row.past.has(Whose::unclear)) {
-        all.push_back(std::move(row.past));
+      add_between(at, at + 1);
+      // Of what the next one has left out the last may know what has become.
+      if (at + 2 < work_.moments.size() && left_out_[at + 1] != left_out_[at]) {
+        add_between(at, work_.moments.size() - 1);
       }
     }
-    return all;
+    FilePaths unkept;
+    std::map<std::string, fs::path> lost;  // by what their disk knows of them
+    for (const auto& [path, edits] : work_.edits) {
+      const std::size_t last = work_.moments.size() - 1;
+      const bool is_kept = !work_.moments.empty() && work_.held_at(0, path) &&
+                           !is_left_out(last, path) && work_.held_at(last, path);
+      if (is_kept) continue;
+      unkept.insert(path);
+      if (is_there_itself(work_.workspace, place_now(path))) continue;
+      for (const TurnStep& it : edits) lost.emplace(it.identity, work_.workspace / path);
+    }
+    const std::uint64_t since = work_.moments.empty() ? 0 : work_.moments.front().captured_at_ms;
+    for (const auto& [old, now] : find_moved(work_.workspace, lost, since)) {
+      moved_[old.lexically_relative(work_.workspace)] = now.lexically_relative(work_.workspace);
+    }
+    std::map<std::string, FilePaths> names;  // by where the files are now
+    for (const std::string& path : unkept) names[place_now(path)].insert(path);
+    for (const auto& [path, all] : names) add_records(path, all);
+    for (auto& [path, row] : rows_) done_.push_back(std::move(row.past));
+    for (FilePast& it : done_) join(it.steps);
+    std::erase_if(
+        done_, [](const FilePast& it) { return !it.has(Whose::turns) && !it.has(Whose::unclear); });
+    return std::move(done_);
   }
 
  private:
   struct Row {
     FilePast past;
-    Seen last;
-    bool is_begun = false;
+    std::optional<FileThen> last = {};
+    std::uint64_t seen_at = 0;
+    bool is_on_record = false;  // all that watched tools have done to it
+    bool is_cut_off = false;    // somebody's writing
   };
   struct Step {
+    std::string path;
     const TurnStep* it;
     Whose whose;
-    // When the tool ran whose doing is on record as this edit, if it is that of a command.
-    std::optional<ToolSpan> tool;
+    std::optional<ToolSpan> tool;  // that has left this, whoever was at work beside it
   };
 
-  // The steps on a file, in order.
-  std::vector<Step> steps_of(const std::string& path) const {
-    std::vector<Step> steps;
-    for (const Whose whose : {Whose::turns, Whose::others}) {
-      for (const TurnStep& it : of_file(whose == Whose::turns ? work_.edits : work_.others, path)) {
-        steps.push_back({&it, whose, tool_around(it, whose)});
-      }
+  // Whether the checkpoint of that moment says nothing of the file.
+  bool is_left_out(std::size_t moment, const std::string& path) const {
+    const FilePaths& left_out = left_out_[moment];
+    // The checkpoint may have some of such a folder all the same.
+    if (left_out.empty() || uncommitted_[moment].contains(path)) return false;
+    const bool is_last = moment + 1 == left_out_.size();
+    if (is_last && !is_there_itself(work_.workspace, path)) return false;
+    for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
+      if (left_out.contains(path.substr(0, end + 1))) return true;
     }
-    if (work_.is_untimed) return steps;
-    // What a tool has left when it was over may end with an edit of somebody else.
-    std::ranges::stable_sort(steps, {}, [](const Step& it) {
-      return std::pair(it.it->begun_at_ms, it.tool.has_value());
+    return left_out.contains(path) || left_out.contains(path + "/");
+  }
+
+  // When they were put on record: the clock of the disk is another one.
+  static std::uint64_t noted_at(const Step& step) {
+    return std::max(step.it->begun_at_ms, step.it->ended_at_ms);
+  }
+  static void sort(std::vector<Step>& steps) { std::ranges::stable_sort(steps, {}, noted_at); }
+
+  // How many of these steps, in order, a checkpoint has. Those that were made while it was may be
+  // missing there: what the file held then tells.
+  static std::size_t count_in(const CheckpointSnapshot& moment, const std::vector<Step>& steps,
+                              const std::string& text) {
+    const auto count_while = [&](const auto& holds) -> std::size_t {
+      return std::ranges::find_if_not(steps, holds) - steps.begin();
+    };
+    const std::size_t sure = count_while(
+        [&](const Step& it) { return noted_at(it) + kClockTick < moment.whole_until(); });
+    const std::size_t most = std::max(sure, count_while([&](const Step& it) {
+                                        return it.it->begun_at_ms < moment.captured_at_ms;
+                                      }));
+    for (std::size_t at = most; at > sure; --at) {
+      if (steps[at - 1].it->after == text) return at;
+    }
+    for (std::size_t at = sure; at < most; ++at) {
+      if (steps[at].it->before == text) return at;
+    }
+    return most;
+  }
+
+  // What is on record of a file between these times.
+  std::vector<Step> steps_of(const std::string& path, std::uint64_t begin,
+                             std::uint64_t end) const {
+    std::vector<Step> steps;
+    const auto left_by = [](const TurnStep& step, const auto& tools) {
+      const auto tool = std::ranges::find_if(
+          tools, [&](const auto& it) { return step.was_left_by_tool(it.begin, it.end); });
+      return tool == tools.end() ? std::nullopt : std::optional(ToolSpan{tool->begin, tool->end});
+    };
+    for (const TurnStep& it : of_file(work_.edits, path)) {
+      steps.push_back({path, &it, Whose::turns, left_by(it, work_.unseen)});
+    }
+    for (const TurnStep& it : of_file(work_.others, path)) {
+      steps.push_back({path, &it, Whose::others, left_by(it, work_.beside)});
+    }
+    std::erase_if(steps, [&](const Step& step) {
+      return noted_at(step) + kClockTick < begin || end <= step.it->begun_at_ms;
     });
+    sort(steps);
     return steps;
   }
 
-  // The last moment before a step. What was written while a checkpoint was made may be in it: then
-  // only the text tells.
-  std::size_t moment_before(const std::string& path, const Step& step) const {
-    const TurnStep& it = *step.it;
-    const std::uint64_t time =
-        step.whose == Whose::others && it.ended_at_ms > 0 ? it.ended_at_ms : it.begun_at_ms;
-    std::size_t then = work_.is_untimed ? 0 : last_;
-    while (then > 0 && moments_.begin(then) > time + kClockTick) --then;
-    // Nobody knows when a file was removed, but that what was removed had come before.
-    while (then <= last_ && !it.is_claim() &&
-           (it.after.empty() ? it.found_at_ms : it.begun_at_ms) <= moments_.time(then) &&
-           work_.held_at(then, path) == it.after) {
-      --then;
-    }
-    return then > last_ ? then : std::min(then, last_ - 1);
+  // Whether others have given a file another name. That is on record as a move, and else as one
+  // that goes and another with its text that comes.
+  bool have_renamed(const std::string& old, const std::string& now) const {
+    if (old == now) return false;
+    return std::ranges::any_of(of_file(work_.others, now), [&](const TurnStep& it) {
+      const auto has_gone = [&](const TurnStep& then) {
+        return then.after.empty() && then.before == it.after && !it.after.empty();
+      };
+      return !it.moved_from.empty() ||
+             (it.before.empty() && std::ranges::any_of(of_file(work_.others, old), has_gone));
+    });
   }
 
-  // Those before that moment which nobody has taken yet.
-  std::vector<Step> take_steps(const std::string& path, std::size_t next) {
-    const auto [known, is_new] = steps_.try_emplace(path);
-    auto& by_moment = known->second;
-    if (is_new) {
-      for (const Step& step : steps_of(path)) {
-        const std::size_t then = moment_before(path, step);
-        if (then <= last_) by_moment[then].push_back(step);
+  // Adds what has become of files from one checkpoint to the next, or to the last one: then only of
+  // those that the next has left out.
+  void add_between(std::size_t at, std::size_t end) {
+    const CheckpointSnapshot &from = work_.moments[at], &to = work_.moments[at + 1];
+    BroughtByGit brought(history_, from, work_.moments[end]);
+    const std::string told = end == at + 1 ? changes_[at] : trees_->changes(at, end);
+    const auto counts = [&](const std::string& path) {
+      return !is_left_out(at, path) && !is_left_out(end, path) &&
+             (end == at + 1 || is_left_out(at + 1, path));
+    };
+    std::set<std::string> unchanged = on_record_;
+    // A command may have given a file its own text again after git had changed it, as who settles a
+    // conflict for himself.
+    FilePaths put_back;
+    for (const std::string& path : brought.changed()) {
+      if (!id_at(at, end, path).empty()) unchanged.insert(*put_back.insert(path).first);
+    }
+    struct Text {
+      std::string_view id, mode;
+    };
+    const auto add_change = [&](const std::string& before, const Text& old_text,
+                                const std::string& after, const Text& text) {
+      unchanged.erase(before);
+      unchanged.erase(after);
+      if (before != after) move(before, after);
+      std::string odd_mode;
+      for (const std::string_view mode : {old_text.mode, text.mode}) {
+        const bool is_odd = mode != "100644" && mode != "100755" && mode != RawChange::kNone;
+        if (is_odd) odd_mode = mode;
+      }
+      add(rows_[after], seen(at, before, old_text.id), seen(end, after, text.id), from, to, brought,
+          odd_mode);
+    };
+    constexpr Text kNoText = {"", RawChange::kNone};
+    std::map<std::string, Text> gone, made;
+    std::map<std::string, std::string> alike;  // from where git guesses that new ones have come
+    for (const RawChange& it : raw_changes(told)) {
+      const std::string path(it.path), old(it.moved_from.empty() ? it.path : it.moved_from);
+      const Text before(it.old_id, it.old_mode), after(it.id, it.mode);
+      const bool was_there = it.old_mode != RawChange::kNone,
+                 is_there = it.mode != RawChange::kNone;
+      if (was_there && is_there && path == old) {
+        if (counts(path)) add_change(path, before, path, after);
+        continue;
+      }
+      if (was_there && counts(old)) gone.emplace(old, before);
+      if (is_there && !is_left_out(at, path) && !is_left_out(end, path)) made.emplace(path, after);
+      if (path != old) alike.emplace(path, old);
+    }
+    const auto came_from = [&](const std::string& path, const std::string& old) {
+      const auto file = gone.extract(old);
+      if (!file) return false;
+      if (end > at + 1) left_out_[at + 1].insert(path + "/");
+      add_change(old, file.mapped(), path, made.at(path));
+      return true;
+    };
+    // What somebody has moved is on record. Git goes by the texts, which several files may have.
+    std::erase_if(made, [&](const auto& it) {
+      const auto by_git = brought.renamed().find(it.first);
+      if (by_git != brought.renamed().end() && came_from(it.first, by_git->second)) return true;
+      std::string old = it.first;
+      for (std::size_t steps = 0; steps < came_from_.size() && !gone.contains(old); ++steps) {
+        const auto known = came_from_.find(old);
+        if (known == came_from_.end()) return false;
+        old = known->second;
+      }
+      return came_from(it.first, old);
+    });
+    std::erase_if(made, [&](const auto& it) {
+      // A file that somebody has made may have the text of one that is gone.
+      const auto is_new = [](const Step& step) {
+        return step.it->before.empty() && !step.tool && step.it->moved_from.empty();
+      };
+      const auto old = alike.find(it.first);
+      return old != alike.end() && !brought.has_come_or_gone(it.first) &&
+             !brought.has_come_or_gone(old->second) &&
+             (have_renamed(old->second, it.first) ||
+              std::ranges::none_of(steps_of(it.first, from.whole_until(), to.captured_at_ms),
+                                   is_new)) &&
+             came_from(it.first, old->second);
+    });
+    std::erase_if(made, [&](const auto& it) { return !counts(it.first); });
+    for (const auto& [path, text] : gone) add_change(path, text, path, kNoText);
+    for (const auto& [path, text] : made) add_change(path, kNoText, path, text);
+    for (const std::string& path : unchanged) {
+      if (end > at + 1 || !counts(path) ||
+          (!put_back.contains(path) &&
+           steps_of(path, from.whole_until(), to.captured_at_ms).empty())) {
+        continue;
+      }
+      FileThen same = seen(at, path, id_at(at, end, path));
+      // What has become of one that came and was renamed meanwhile is told by its new name.
+      if (same.text == kUnknown || (!same.exists() && moved_.contains(path))) continue;
+      same.written_at_ms = 0;
+      FileThen after = same;
+      after.moment = end;
+      add(rows_[path], same, after, from, to, brought);
+    }
+    for (const std::string& path : brought.settled()) {
+      const auto row = rows_.find(path);
+      if (row != rows_.end()) row->second.past.is_settled |= row->second.past.has(Whose::turns);
+    }
+  }
+
+  // Git's id of what a file held at both moments that had another text in a commit; else nothing.
+  std::string id_at(std::size_t begin, std::size_t end, const std::string& path) const {
+    for (const std::size_t moment : {begin, end}) {
+      const auto file = uncommitted_[moment].find(path);
+      if (file != uncommitted_[moment].end()) return file->second->blob_oid.value_or("");
+    }
+    return "";
+  }
+
+  FileThen seen(std::size_t moment, const std::string& path, std::string_view id) const {
+    const auto file = uncommitted_[moment].find(path);
+    return {.path = path,
+            .text = on_record_.contains(path) ? work_.held_at(moment, path).value_or(kUnknown)
+                                              : std::string(id),
+            .moment = moment,
+            .written_at_ms = file == uncommitted_[moment].end() ? 0 : file->second->changed_at_ms,
+            .id = std::string(id)};
+  }
+
+  void move(const std::string& from, const std::string& to) {
+    auto row = rows_.extract(from);
+    if (on_record_.contains(from) != on_record_.contains(to)) {
+      on_record_.insert({from, to});
+      const auto look_up = [&](FileThen& it) {
+        if (it.moment) it.text = work_.held_at(*it.moment, it.path).value_or(kUnknown);
+      };
+      if (row) look_up(*row.mapped().last);
+      for (std::size_t at = 0; row && at < row.mapped().past.steps.size(); ++at) {
+        look_up(row.mapped().past.steps[at].before);
+        look_up(row.mapped().past.steps[at].after);
       }
     }
+    if (const auto there = rows_.extract(to)) done_.push_back(std::move(there.mapped().past));
+    if (!row) return;
+    row.key() = to;
+    rows_.insert(std::move(row));
+  }
+
+  // Adds what has become of a file from one checkpoint to the next.
+  void add(Row& row, const FileThen& before, const FileThen& after, const CheckpointSnapshot& from,
+           const CheckpointSnapshot& to, BroughtByGit& brought, const std::string& odd_mode = "") {
     std::vector<Step> steps;
-    while (!by_moment.empty() && by_moment.begin()->first < next) {
-      std::ranges::move(by_moment.extract(by_moment.begin()).mapped(), std::back_inserter(steps));
-    }
-    return steps;
-  }
-
-  Seen seen_at(std::size_t moment, const std::string& path, std::string text) const {
-    return {{path, std::move(text), moment},
-            moments_.begin(moment),
-            moments_.time(moment),
-            moments_.changed_at(path, moment).value_or(0)};
-  }
-
-  void find_between(std::size_t at, std::size_t next) {
-    std::set<std::string> paths;
-    for (const auto& [path, change] : moments_.differences(at, next)) paths.insert(path);
-    if (next == at + 1) {
-      for (const auto* known : {&work_.edits, &work_.others}) {
-        for (const auto& [path, steps] : *known) paths.insert(path);
+    FilePaths names = {before.path, after.path};
+    // One may have come and been renamed since.
+    for (auto old = came_from_.find(after.path); !before.exists() && old != came_from_.end();
+         old = came_from_.find(old->second)) {
+      if (work_.held_at(*after.moment, old->second) != "" || !names.insert(old->second).second) {
+        break;
       }
     }
-    for (const std::string& path : paths) follow(path, at, next);
+    for (const std::string& path : names) {
+      std::ranges::copy(steps_of(path, from.whole_until(), to.captured_at_ms),
+                        std::back_inserter(steps));
+    }
+    sort(steps);
+    // The checkpoints have what a tool has left, and what others have done where no tool ran.
+    std::erase_if(steps, [&](const Step& it) {
+      const bool is_in_checkpoint = it.path == before.path || it.path == after.path;
+      return (it.tool && is_in_checkpoint) || !it.it->moved_from.empty() ||
+             (it.it->before.empty() && it.it->after.empty());
+    });
+    const bool is_renamed = std::ranges::any_of(
+        names, [&](const std::string& old) { return have_renamed(old, after.path); });
+    if (is_renamed) {
+      std::erase_if(steps, [](const Step& it) {
+        return it.whose == Whose::others && (it.it->before.empty() || it.it->after.empty());
+      });
+    }
+    const std::size_t begin = count_in(from, steps, before.text),
+                      end = std::max(begin, count_in(to, steps, after.text));
+    steps = {steps.begin() + static_cast<std::ptrdiff_t>(begin),
+             steps.begin() + static_cast<std::ptrdiff_t>(end)};
+    if (work_.whose(after.path, from.captured_at_ms, to.captured_at_ms) == Whose::others) {
+      std::erase_if(steps, [](const Step& it) { return it.whose == Whose::others; });
+    }
+    see(row, before, from.captured_at_ms, {}, &brought);
+    add(row, steps, &brought);
+    if (is_renamed && row.last && row.last->path != after.path) {
+      FileThen moved = *row.last;
+      moved.path = after.path;
+      see(row, moved, from.captured_at_ms, Whose::others);
+    }
+    if (row.last && row.last->is_same(after)) add_put_back(row, after, from, to, brought);
+    see(row, after, to.captured_at_ms, {}, &brought);
+    if (!odd_mode.empty() && !row.past.steps.empty()) row.past.steps.back().odd_mode = odd_mode;
   }
 
-  // Adds what has become of one file between these moments.
-  void follow(const std::string& path, std::size_t at, std::size_t next) {
-    const Differences& all = moments_.differences(at, next);
-    const auto change = all.find(path);
-    const bool is_changed = change != all.end();
-    const auto steps = take_steps(path, next);
-    if (!is_changed && steps.empty()) return;
-    Row& row = rows_[path];
-    Seen left = seen_at(next, path, is_changed ? change->second.after : "");
-    // Git's ids are enough where nobody has the file on record.
-    if (!work_.edits.contains(path) && !work_.others.contains(path)) {
-      add_change(row, seen_at(at, path, change->second.before), std::move(left),
-                 change->second.odd_mode);
-      return;
-    }
-    const auto then = work_.held_at(at, path);
-    if (!then && !row.is_begun && !steps.empty()) find_hidden(row, path, *steps.front().it);
-    if (then && row.last.file.moment) row.last = seen_at(at, path, *then);
-    if (then && (next == at + 1 || !row.is_begun)) add(row, seen_at(at, path, *then));
-    add_steps(row, path, steps);
-    if (!is_changed && moments_.leaves_out(next, path)) return;
-    if (const auto text = is_changed ? work_.held_at(next, path) : then) {
-      left.file.text = *text;
-      add(row, std::move(left));
+  // The file has the same text as before, though git has changed it meanwhile.
+  void add_put_back(Row& row, const FileThen& after, const CheckpointSnapshot& from,
+                    const CheckpointSnapshot& to, BroughtByGit& brought) {
+    const Whose whose = work_.whose(after.path, from.captured_at_ms, to.captured_at_ms);
+    if (whose == Whose::others || !brought.changed().contains(after.path)) return;
+    auto& steps = row.past.steps;
+    FileThen now = brought.add_steps(steps, *row.last, after, whose);
+    if (!now.is_same(after)) {
+      steps.push_back({.before = std::move(now), .after = after, .whose = whose});
     }
   }
 
-  // Of a file that git is to ignore only its time tells whether a command may have changed it
-  // before anybody had it on record.
-  void find_hidden(Row& row, const std::string& path, const TurnStep& first) const {
-    const std::uint64_t begin = moments_.time(0);
-    const std::uint64_t found = first.before.empty() ? first.begun_at_ms : first.found_at_ms;
-    const bool was_there =
-        !first.before.empty() || std::ranges::count(work_.moments.front().ignored, path) > 0;
-    if (!was_there || found <= begin + kClockTick || !work_.ran_unseen(begin, found)) return;
-    row.past.changes.push_back({.before = {path, kUnknown},
-                                .after = {path, first.before},
-                                .whose = Whose::unclear,
-                                .why = kNotInGit});
-  }
-
-  void add_steps(Row& row, const std::string& path, const std::vector<Step>& steps) {
-    for (const auto& [step, whose, tool] : steps) {
-      // What a tool has found was there before the first edit that others have made beside it.
-      if (row.is_begun || !tool || tool->begin > steps.front().it->begun_at_ms ||
-          step->before == kUnknown) {
-        continue;
-      }
-      add(row, {{path, step->before}, tool->begin, tool->begin, step->found_at_ms});
-    }
-    for (const auto& [step, whose, tool] : steps) {
-      const std::uint64_t begin = tool ? tool->begin : step->begun_at_ms;
-      // A writer who has died may have left anything.
-      const bool is_cut_off = step->ended_at_ms == 0 && whose == Whose::others;
-      const std::uint64_t end =
-          is_cut_off ? step->end() : std::max(step->begun_at_ms, step->ended_at_ms);
-      Seen left{{path, is_cut_off ? kUnknown : step->after},
-                tool ? end : step->begun_at_ms,
-                end,
-                step->begun_at_ms};
-      const std::string& found = step->before;
-      // Nobody could tell whose it was.
-      if (found == kUnknown) {
-        add(row, std::move(left));
-        continue;
-      }
+  void add(Row& row, const std::vector<Step>& steps, BroughtByGit* brought = nullptr) {
+    for (const auto& [path, it, whose, tool] : steps) {
+      const bool has_come_before = it->begun_at_ms <= row.seen_at + kClockTick;
+      if (has_come_before && row.last->text == it->after && !it->is_claim()) continue;
       // What somebody has staged or committed is his as it is.
-      const bool is_claimed = whose == Whose::others && step->is_claim();
-      // Others may have been at it for hours, or had a hand in it while a command ran.
-      const bool has_begun = (tool || whose == Whose::others) && begin < row.last.at;
-      if (!has_begun) add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
-      // What a tool has left when it was over may have the doing of others who were at work.
-      if (tool) {
-        add(row, std::move(left));
-        continue;
-      }
-      if (row.last.file.text != left.file.text) {
-        PastChange change{.before = row.last.file, .after = left.file, .whose = whose};
-        if (is_cut_off) {
-          change.whose = Whose::unclear;
-          change.why = kOthersToo;
-          change.is_of_both = true;
+      see(row, {path, it->before, {}, it->found_at_ms}, it->begun_at_ms,
+          it->is_claim() ? std::optional(whose) : std::nullopt, brought);
+      row.is_cut_off |= it->ended_at_ms == 0;  // nobody knows until when that went on
+      if (!row.is_cut_off) see(row, {path, it->after}, it->begun_at_ms, whose);
+    }
+  }
+
+  // The file as it was seen next, and whose doing that is, if it's on record.
+  void see(Row& row, const FileThen& next, std::uint64_t at, std::optional<Whose> by = {},
+           BroughtByGit* brought = nullptr) {
+    if (next.text == kUnknown) return;
+    const std::uint64_t since = std::exchange(row.seen_at, std::max(row.seen_at, at));
+    const auto last = std::exchange(row.last, next);
+    auto& steps = row.past.steps;
+    if (!last || (last->text == next.text && (last->path == next.path || !next.exists()))) {
+      if (last && !next.moment) row.last->moment = last->moment;
+      if (!steps.empty() && steps.back().after.text == next.text) steps.back().after = *row.last;
+      return;
+    }
+    // Who has begun after it was written last hasn't done so.
+    const bool tells = next.path == last->path && since < next.written_at_ms;
+    const std::uint64_t until = tells ? std::min(at, next.written_at_ms + kClockTick) : at;
+    // Agents of other programs write when they like, and tell of it.
+    const auto has_left = [&](const TurnStep& it) { return it.after == next.text; };
+    const bool is_told = next.exists() && !work_.untold.empty() &&
+                         !work_.ran_beside(next.path, since, until) &&
+                         std::ranges::any_of(of_file(work_.edits, next.path), has_left);
+    Whose whose = by        ? *by
+                  : is_told ? Whose::turns
+                            : work_.whose(next.path, since, until, row.is_on_record);
+    const auto is_left_half = [&] { return row.past.has(Whose::turns) && is_torn(*last, next); };
+    if (!by && whose != Whose::turns && is_left_half()) whose = Whose::turns;
+    if (whose == Whose::others && next.exists() && next.path == last->path) {
+      // They may have put back what the turns had left, as "git merge --abort" does.
+      for (auto it = steps.end(); it != steps.begin(); --it) {
+        const FileStep& step = *std::prev(it);
+        if (step.whose != Whose::others && step.after.text == next.text &&
+            step.after.path == next.path) {
+          return void(steps.erase(it, steps.end()));
         }
-        push(row, std::move(change));
       }
-      row.last = std::move(left);
     }
-  }
-
-  std::optional<ToolSpan> tool_around(const TurnStep& edit, Whose whose) const {
-    for (const ToolSpan& it : work_.unseen) {
-      if (whose == Whose::turns && it.is_watched && edit.was_left_by_tool(it.begin, it.end))
-        return it;
-    }
-    for (const AtWork& it : work_.beside) {
-      if (whose == Whose::others && edit.was_left_by_tool(it.begin, it.end))
-        return ToolSpan{it.begin, it.end};
-    }
-    return std::nullopt;
-  }
-
-  // The file as it was seen next. If it isn't the same, nobody has that on record.
-  void add(Row& row, Seen now, bool is_others = false) {
-    if (!row.is_begun) {
-      row.is_begun = true;
-      row.last = std::move(now);
-      return;
-    }
-    if (row.last.file.text != now.file.text) {
-      const Seen last = row.last;
-      if (is_others) {
-        push(row, {.before = last.file, .after = now.file});
-        row.last = std::move(now);
-      } else {
-        add_change(row, last, std::move(now), "");
+    FileThen now = *last;
+    if (!by && whose != Whose::others) {
+      if (brought) now = brought->add_steps(steps, std::move(now), next, whose);
+      if (now.is_same(next)) {
+        if (!steps.empty()) steps.back().after = next;
+        return;
       }
-      return;
+      const std::uint64_t written = next.written_at_ms;
+      if (whose == Whose::turns) {
+        row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
+      }
+      const bool is_unsure = row.is_cut_off || (!is_told && was_written_beside(written, since, at));
+      if (is_unsure && !is_left_half()) whose = Whose::unclear;
     }
-    if (!now.file.moment) now.file.moment = row.last.file.moment;
-    // A checkpoint has what an edit has left.
-    if (now.file.moment && !row.past.changes.empty()) {
-      FileThen& left = row.past.changes.back().after;
-      if (left.text == now.file.text && !left.moment) left.moment = now.file.moment;
-    }
-    row.last = std::move(now);
-  }
-
-  void add_change(Row& row, const Seen& from, Seen to, const std::string& odd_mode) {
-    PastChange change{.before = from.file, .after = to.file, .odd_mode = odd_mode};
-    judge(change, from, to);
-    // What is in a folder that was moved has older times.
-    const bool is_written = to.written_at > 0 && to.written_at >= from.since;
-    if (change.whose == Whose::turns && is_written) {
-      row.past.beside.push_back({to.file.path, to.written_at});
-    }
-    const bool goes_on = row.past.has(Whose::turns) || change.whose == Whose::unclear;
-    if (goes_on && is_torn(change)) change.whose = Whose::turns;
-    push(row, std::move(change));
-    row.is_begun = true;
-    row.last = std::move(to);
+    steps.push_back({.before = std::move(now), .after = next, .whose = whose});
   }
 
   // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.
   // That is nobody's work, and none is lost with it.
-  bool is_torn(const PastChange& change) const {
-    const FileThen& now = change.after;
+  bool is_torn(const FileThen& before, const FileThen& now) const {
     std::ifstream file(work_.workspace / now.path, std::ios::binary | std::ios::ate);
     if (!now.exists() || !now.moment || !file) return false;
     if (file.tellg() > 0 && file.seekg(-1, std::ios::end).get() != 0) return false;
@@ -298,99 +463,117 @@ class Timeline {
     };
     const auto left = text(now);
     if (!left || left->empty()) return left.has_value();
-    const auto before = text(change.before);
+    const auto whole = text(before);
     const std::size_t end = left->find_last_not_of('\0') + 1;
-    return before && end < left->size() && before->starts_with(left->substr(0, end));
+    return whole && end < left->size() && whole->starts_with(left->substr(0, end));
   }
 
-  static void push(Row& row, PastChange change) {
-    auto& all = row.past.changes;
-    // Others may have put back what the turns had left, as "git merge --abort" does.
-    if (change.whose == Whose::others && change.after.exists()) {
-      for (auto it = all.end(); it != all.begin() && std::prev(it)->whose == Whose::turns; --it) {
-        if (std::prev(it)->after.text == change.after.text) return void(all.erase(it, all.end()));
+  // Whether no tool of the turns ran when a file was written last, if that was between these times:
+  // what moves with its folder keeps an older one.
+  bool was_written_beside(std::uint64_t written, std::uint64_t since, std::uint64_t moment) const {
+    const bool is_untold = std::ranges::any_of(
+        work_.untold, [&](const ToolSpan& it) { return it.begin <= written && written <= it.end; });
+    return written > since && std::ranges::none_of(work_.unseen, [&](const ToolSpan& it) {
+             return it.begin < moment && written <= it.end + kClockTick &&
+                    (is_untold || it.begin <= written + kClockTick);
+           });
+  }
+
+  // What somebody has done at a stretch is one step, but for what begins or ends with a text that
+  // nobody has any more. Where nobody knows who it was, one may have undone what the other did.
+  void join(std::vector<FileStep>& steps) const {
+    std::vector<FileStep> all;
+    for (FileStep& it : steps) {
+      if (all.empty() || all.back().whose != it.whose ||
+          all.back().is_reverted() != it.is_reverted() ||
+          (is_kept(it.before) && !(is_kept(all.back().before) && is_kept(it.after)))) {
+        all.push_back(std::move(it));
+        continue;
       }
+      all.back().after = std::move(it.after);
+      const FileStep& last = all.back();
+      const bool is_nothing = last.before.text == last.after.text && !last.is_move();
+      if (is_nothing && last.whose != Whose::unclear) all.pop_back();
     }
-    all.push_back(std::move(change));
+    steps = std::move(all);
   }
 
   bool is_kept(const FileThen& it) const {
-    return !it.exists() || it.moment || work_.find_kept(it.path, it.text, false);
+    return !it.exists() || it.moment || !it.commit.empty() || work_.texts.contains(it.text);
   }
 
-  // What somebody has done at a stretch is one change, but for what begins or ends with a text that
-  // nobody has any more.
-  void join(std::vector<PastChange>& changes) const {
-    std::vector<PastChange> all;
-    for (PastChange& it : changes) {
-      if (all.empty() || it.whose == Whose::unclear || all.back().whose != it.whose ||
-          all.back().after.text != it.before.text ||
-          (is_kept(it.before) && !(is_kept(all.back().before) && is_kept(it.after)))) {
-        all.push_back(std::move(it));
-      } else if (all.back().before.text == it.after.text) {
-        all.pop_back();
+  // Where records say that a file was moved.
+  std::string place_now(std::string path) const {
+    for (std::size_t steps = 0; steps < moved_.size(); ++steps) {
+      const auto next = moved_.find(path);
+      if (next == moved_.end()) break;
+      path = next->second;
+    }
+    return path;
+  }
+
+  // The same for a file that no checkpoint has, such as one that git is to ignore. What commands
+  // have done to it is on record, and so is where they have moved it.
+  void add_records(const std::string& now, FilePaths names) {
+    Row& row = rows_[now] = {};
+    names.insert(now);
+    std::vector<Step> all;
+    for (const std::string& path : names) {
+      std::ranges::copy(steps_of(path, 0, UINT64_MAX), std::back_inserter(all));
+    }
+    sort(all);
+    for (const Step& step : all) {
+      const std::string& path = step.path;
+      const TurnStep& it = *step.it;
+      const bool is_tool = step.tool && step.whose == Whose::turns;
+      if (!row.last) {
+        // A command may have removed it before anybody had it on record.
+        const bool was_there = it.before.empty() && !work_.moments.empty() &&
+                               std::ranges::count(work_.moments.front().ignored, path) > 0;
+        if (was_there) row.past.steps.push_back({{path, "?"}, {path, ""}, Whose::turns});
+        row.last = FileThen{it.moved_from.empty() ? path : it.moved_from, it.before};
+      }
+      row.is_on_record = true;
+      if (!it.moved_from.empty()) {
+        see(row, {path, it.after}, it.begun_at_ms, step.whose);
+      } else if (!is_tool) {
+        see(row, {path, it.before}, it.begun_at_ms);
+        see(row, {path, it.after}, it.begun_at_ms, step.whose);
       } else {
-        all.back().after = std::move(it.after);
+        see(row, {path, it.before}, step.tool->begin);
+        row.is_on_record = false;
+        auto beside = steps_of(path, step.tool->begin, step.tool->end);
+        std::erase_if(beside, [](const Step& other) { return other.whose == Whose::turns; });
+        add(row, beside);
+        see(row, {path, it.after}, step.tool->end);
       }
     }
-    changes = std::move(all);
-  }
-
-  // Whose a change is that nobody has on record.
-  void judge(PastChange& change, const Seen& from, const Seen& to) const {
-    const std::string& path = change.after.path;
-    if (!change.after.exists() && work_.renamed.contains(path)) return;  // by the user
-    // A tool may begin or end right at a checkpoint.
-    const std::uint64_t end = to.at - std::min(to.at, kClockTick + 1);
-    ToolSpan when{from.at + 1, end};
-    // It has changed between them, whatever its time says: a folder moves with all the times in it.
-    const bool is_timed = change.after.exists() && to.written_at > 0;
-    if (is_timed && to.written_at + kClockTick >= from.since) when = {to.written_at, to.written_at};
-    const bool ran_then = work_.ran_unseen(when.begin, when.end);
-    // What is new there may have come with its folder after it was written.
-    const std::uint64_t come = change.before.exists() ? when.end : end;
-    const bool ran = ran_then || work_.is_untimed || work_.ran_unseen(from.at + 1, come);
-    if (!ran && !is_untold(from.at, to.at)) return;
-    change.whose = Whose::unclear;
-    change.why = kOthersToo;
-    change.is_of_both = true;
-    if (!ran || work_.is_untimed || work_.ran_beside(path, from.since, when.end)) return;
-    change.is_brought = work_.brought.contains(path);
-    if (change.is_brought) {
-      change.why = kBrought;
-      return;
-    }
-    // Of what a late tool has written its user hears by perhaps_his().
-    const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
-      const bool is_lost = it.is_late && !change.after.exists();
-      return it.begin <= when.end + kClockTick && (is_lost || (it.is_unkept && from.at < it.begin));
-    });
-    change.why = is_unkept ? kUnkept : kSavedSince;
-    change.is_of_both = is_unkept;
-    if (!is_unkept && ran_then) change.whose = Whose::turns;
-  }
-
-  // Whether tools may have run between these times of which nobody has told.
-  bool is_untold(std::uint64_t begin, std::uint64_t end) const {
-    return std::ranges::any_of(
-        work_.untold, [&](const ToolSpan& it) { return it.begin <= begin && end <= it.end; });
+    row.is_on_record = true;
+    const bool is_here = !is_behind_link(work_.workspace, now);
+    see(row, {now, is_here ? digest_at(work_.workspace / now) : ""}, UINT64_MAX);
   }
 
   const RetiredWork& work_;
-  BetweenMoments& moments_;
-  const std::size_t last_ = moments_.last();
-  std::map<std::string, Row> rows_;
-  std::map<std::string, std::map<std::size_t, std::vector<Step>>> steps_;  // by the moment before
+  std::optional<CheckpointTrees> trees_;  // of all moments
+  std::vector<std::string> changes_;      // from each to the next
+  std::set<std::string> on_record_;
+  // Edited files by where they were, and the other way round.
+  std::map<std::string, std::string> moved_, came_from_;
+  // By the checkpoints: what they have left out, with "/" behind folders and files that are too
+  // large, and the files that weren't as their commit had them.
+  std::vector<FilePaths> left_out_;
+  std::vector<std::map<std::string_view, const CheckpointFileRecord*>> uncommitted_;
+  const HistoryLog history_;
+  std::map<std::string, Row> rows_;  // by where the files are
+  std::vector<FilePast> done_;       // those whose places others have taken
 };
 
 }  // namespace
 
 bool FilePast::has(Whose whose) const {
-  return std::ranges::count(changes, whose, &PastChange::whose) > 0;
+  return std::ranges::count(steps, whose, &FileStep::whose) > 0;
 }
 
-std::vector<FilePast> pasts_of(const RetiredWork& work, BetweenMoments& moments) {
-  return Timeline(work, moments).find();
-}
+std::vector<FilePast> pasts_of(const RetiredWork& work) { return Timeline(work).find(); }
 
 }  // namespace brask

@@ -1,4 +1,4 @@
-// What has become of each file since the first of the turns began that go: one change after the
+// What has become of each file since the first of the turns began that go: one step after the
 // other, each from one text to the next, and each somebody's.
 #pragma once
 
@@ -8,54 +8,56 @@
 #include <vector>
 
 #include "changes/review/perhaps_his.h"
-#include "changes/rewind/between_moments.h"
 #include "changes/rewind/retired_work.h"
 
 namespace brask {
 
-enum class Whose { turns, others, unclear };
-
-// Why a file stays.
-inline constexpr const char* kOthersToo =
-    "Somebody else may have changed it as well, and nobody can tell these changes apart";
-inline constexpr const char* kBrought = "It has come with commits that aren't the agent's";
-
 // A file as it was at one time.
 struct FileThen {
   std::string path;
-  // As digest_of() has it, or git's id where only checkpoints have seen the file. Empty where there
-  // was none, and "?" where nobody knows.
+  // As digest_of() has it, or git's id where nobody has the file on record. Empty where there was
+  // none.
   std::string text;
   std::optional<std::size_t> moment = {};  // one whose checkpoint has it
+  std::uint64_t written_at_ms = 0;         // if anybody knows
+  std::string commit = {};                 // one that has it
+  std::string id = {};                     // git's of the text, where anybody knows
 
   bool exists() const { return !text.empty(); }
+  bool is_same(const FileThen& other) const {
+    return path == other.path && (text == other.text || (!id.empty() && id == other.id));
+  }
 };
 
-struct PastChange {
+struct FileStep {
   FileThen before, after;
   Whose whose = Whose::others;
-  const char* why = nullptr;  // nobody can tell whose it is
-  // Whether the turns have changed the file for sure, and somebody else may have as well.
-  bool is_of_both = false;
-  bool is_brought = false;    // with commits of others; the rest is the turns'
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 
   bool is_move() const { return before.path != after.path; }
+  // Whether it's taken back. What is gone comes back in any case: nobody loses anything by it.
+  bool is_reverted() const {
+    return whose == Whose::turns || (whose == Whose::unclear && !after.exists());
+  }
 };
 
-// The changes of a file, in order. There is at least one.
+// The steps of a file, in order. There is at least one.
 struct FilePast {
-  std::vector<PastChange> changes;
-  // When it was written while commands of the turns ran, by whomever.
-  std::vector<ChangeBeside> beside = {};
+  std::vector<FileStep> steps = {};
+  std::vector<ChangeBeside> beside = {};  // when it was written while commands of the turns ran
+  // Others have changed it as well, and whoever merged that has left nothing of it, or has settled
+  // a conflict there. So nobody can tell what it would be without the turns.
+  bool is_settled = false;
 
-  const std::string& path() const { return changes.back().after.path; }  // where it is, or was last
+  const std::string& path() const { return steps.back().after.path; }  // where it is, or was last
   bool has(Whose whose) const;
 };
 
-// Files that the turns have changed, or may have. A change belongs to who has it on record as an
-// edit. One that nobody has on record is that of the turns if a tool of theirs was at work when the
-// file got its time that may change any without a word, such as a command, and nobody else was.
-std::vector<FilePast> pasts_of(const RetiredWork& work, BetweenMoments& moments);
+// Files that the turns have changed, or may have. An edit on record belongs to who has made it. All
+// else that has changed from one checkpoint to the next belongs to the turns if a tool of theirs
+// ran meanwhile that may change any file, such as a command, and to others if none did. Where
+// others ran such a tool at the same time nobody knows. What a pull, merge or rebase has brought
+// belongs to others, whoever called it.
+std::vector<FilePast> pasts_of(const RetiredWork& work);
 
 }  // namespace brask

@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Into one folder: the user waits, and it may lie on a server.
+// Into all folders: the user waits, and they may lie on a server.
 constexpr auto kLongestLook = std::chrono::seconds(2);
 
 // Whether the file, or anything in the folder, was written or replaced at a time that counts.
@@ -54,6 +54,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths on_record, kept;
   for (const auto& [path, edits] : work.edits) on_record.insert(path);
   for (const CheckpointFileRecord& it : then.files) kept.insert(it.path);
+  const auto end = Clock::now() + kLongestLook;
   const auto has = [&](const FilePaths& files, const fs::path& place) {
     const std::string path = place.lexically_relative(work.workspace);
     const auto inside = files.lower_bound(path + "/");
@@ -75,7 +76,8 @@ FilePaths unseen_changes(const RetiredWork& work) {
     // Of a folder that comes back some may have been too large to keep.
     const bool is_gone = was_there && !is_there(place) && !work.edits.contains(path);
     const auto is_changed = [&] { return is_written(leads_out ? target : place, counts); };
-    if (is_gone || within(kLongestLook, is_changed).value_or(true)) names.insert(path);
+    const auto left = std::max(end - Clock::now(), Duration());
+    if (is_gone || within(left, is_changed).value_or(true)) names.insert(path);
   };
   for (const CheckpointOmission& it : then.omissions) add(it.path, true);
   FilePaths ignored(then.ignored.begin(), then.ignored.end());
@@ -89,27 +91,24 @@ FilePaths unseen_changes(const RetiredWork& work) {
   return names;
 }
 
-std::map<std::string, FilePaths> changed_in_other_trees(const RetiredWork& work) {
-  std::map<std::string, FilePaths> trees;
+FilePaths changed_in_other_trees(const RetiredWork& work) {
+  FilePaths names;
   const auto git = git_directories(work.workspace);
-  if (!git || work.unseen.empty()) return trees;
+  if (!git || work.unseen.empty()) return names;
   for (const fs::path& tree : linked_trees(git->shared)) {
     if (tree == work.workspace || !is_within(tree, work.workspace) || !is_folder(tree)) continue;
-    const std::string folder = tree.lexically_relative(work.workspace).native() + "/";
-    const Output changed =
-        run_git(tree, {"ls-files", "--modified", "--others", "--exclude-standard", "-z"});
-    for (const std::string_view file : split_records(changed.text)) {
-      const std::string path = folder + std::string(file);
+    const std::string changed =
+        git_bytes(tree, {"ls-files", "--modified", "--others", "--exclude-standard", "-z"});
+    for (const std::string_view file : split_records(changed)) {
+      const std::string path = (tree / file).lexically_relative(work.workspace);
       const std::uint64_t time = change_time(work.workspace / path);
-      if (time == 0) trees[folder];
-      const auto is_unseen = [&] { return work.ran_unseen(time, time); };
-      if (time > 0 && is_unseen() && !work.ran_beside(path, time, time) &&
+      if (time > 0 && work.ran_unseen(time, time) && !work.ran_beside(path, time, time) &&
           !work.is_on_others_record(path, time - kClockTick, time + kClockTick)) {
-        trees[folder].insert(to_utf8(file));
+        names.insert(to_utf8(path));
       }
     }
   }
-  return trees;
+  return names;
 }
 
 FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {

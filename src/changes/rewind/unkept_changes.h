@@ -3,8 +3,6 @@
 #pragma once
 
 #include <filesystem>
-#include <map>
-#include <string>
 
 #include "changes/rewind/retired_work.h"
 
@@ -14,9 +12,8 @@ namespace brask {
 FilePaths unseen_changes(const RetiredWork& work);
 
 // Files in other working trees of the repository that lie in the workspace, such as those of
-// workers, if such a tool was the last to write them. Their own agents have them on record else. By
-// the folders of these trees, such as "trees/one/"; one from which files are gone may have none.
-std::map<std::string, FilePaths> changed_in_other_trees(const RetiredWork& work);
+// workers, if such a tool was the last to write them. Their own agents have them on record else.
+FilePaths changed_in_other_trees(const RetiredWork& work);
 
 // The folders of those Sparks in `all` that have changed while such a tool ran. Sparks have a way
 // back of their own.

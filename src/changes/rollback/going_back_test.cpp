@@ -62,7 +62,8 @@ class BesideOthers : public SessionHold {
                           .beside_tool = [&](const TurnOfTool& tool, bool has_ended) {
                             if (has_ended) pause();
                             if (pick(4) == 0) {  // it would take too long
-                              shared.insert(chat_of(tool.session_id).output);
+                              for (const Chat& it : chats) shared.insert(it.output);
+                              tell("  nothing is kept beside it");
                               return false;
                             }
                             checkpoints.capture_in_turn(
@@ -149,7 +150,7 @@ class BesideOthers : public SessionHold {
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
   int pick(int count) { return static_cast<int>(random() % count); }
   std::string pick_file() {
-    constexpr const char* kNames[] = {"t0", "t1", "d/t2", "u0", "e/u1", "i0", "n0", "f/n1"};
+    constexpr const char* kNames[] = {"t0", "t1", "r1", "d/t2", "u0", "e/u1", "i0", "n0", "f/n1"};
     return kNames[pick(std::size(kNames))];
   }
   Chat& chat_of(const std::string& id) { return *std::ranges::find(chats, id, &Chat::id); }
@@ -238,8 +239,13 @@ class BesideOthers : public SessionHold {
   // The clocks of files and daemons aren't one.
   static void pause() { sleep_for(std::chrono::milliseconds(12)); }
 
-  // The colleague's work.
+  // The colleague's work. One file has another name now and then.
   void push() {
+    if (pick(4) == 0) {
+      const bool is_back = fs::exists(theirs / "r1");
+      git(theirs, {"mv", is_back ? "r1" : "t1", is_back ? "t1" : "r1"});
+      tell(is_back ? "colleague renames r1 to t1" : "colleague renames t1 to r1");
+    }
     const std::string path = std::vector<std::string>{"t0", "t1", "d/t2", "c0"}[pick(4)];
     const std::string line = "C." + std::to_string(++count) + "\n";
     add_line(theirs, path, line);
@@ -340,16 +346,16 @@ class BesideOthers : public SessionHold {
       } else if (what == 11) {
         git(work, {"commit", "-qam", "Agent's"});
         tell(turn + " commits");
-      } else if (what < 14) {
-        pull();
-        tell(turn + " pulls");
-      } else if (what == 14) {
+      } else if (what < 15) {
         const Files before = read();
-        git(work, {"checkout", "--", path});
-        for (const std::string& line : lines_of(read_file(work / path).value_or(""))) {
-          if (!has(before, path, line)) checked_out[{path, line}] = chat.turns.back();
+        what < 14 ? pull() : void(git(work, {"checkout", "--", path}));
+        for (const auto& [file, lines] : read()) {
+          for (const std::string& line : lines) {
+            const bool is_back = line.front() != 'C' && !has(before, file, line);
+            if (is_back) checked_out[{file, line}] = chat.turns.back();
+          }
         }
-        tell(turn + " checks out " + path);
+        tell(turn + (what < 14 ? " pulls" : " checks out " + path));
       }
     });
   }
@@ -544,9 +550,11 @@ class BesideOthers : public SessionHold {
     std::erase_if(deletions, [&](const Deletion& it) {
       if (std::ranges::count(gone, it.turn) == 0) return false;
       for (const std::string& line : it.lines) {
-        if (is_of(line, chat, gone) || left.contains(it.path) || retired.contains(line)) continue;
+        if (is_of(line, chat, gone) || retired.contains(line)) continue;
         if (is_new_to_all(it.path)) continue;
-        if (!has(after, it.path, line)) {
+        const bool is_there = std::ranges::any_of(
+            after, [&](const auto& file) { return has(after, file.first, line); });
+        if (!is_there && !left.contains(it.path)) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }
       }
@@ -560,7 +568,7 @@ class BesideOthers : public SessionHold {
       for (const std::string& line : lines) {
         if (!is_of(line, chat, gone)) continue;
         retired.insert(line);
-        if (left.contains(path)) stayed.insert(line);
+        if (has(after, path, line)) stayed.insert(line);
       }
     }
     chat.turns.resize(target);
@@ -583,7 +591,7 @@ class BesideOthers : public SessionHold {
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;
   std::set<std::string> retired;  // lines of turns that have gone
-  std::set<std::string> stayed;   // those of them that were named
+  std::set<std::string> stayed;   // those of them that were only named
   // Lines that a command has brought back by git, by their files; and the turn that it was of.
   std::map<std::pair<std::string, std::string>, int> checked_out;
   int count = 0, turns = 0;

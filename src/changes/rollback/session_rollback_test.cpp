@@ -83,9 +83,7 @@ class RollbackTest : public testing::Test, public SessionHold {
         {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
     return true;
   };
-  std::vector<Job> all_jobs() const override { return known_jobs; }
   std::vector<Span> jobs;
-  std::vector<Job> known_jobs;
   std::function<void()> last_words = {};  // of a job that runs
 
   const TestRepository work;
@@ -97,7 +95,7 @@ class RollbackTest : public testing::Test, public SessionHold {
   SessionStore sessions{workspaces};
   SessionTurns turns{sessions};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{sessions};
+  ReviewStore reviews{sessions, nullptr, &checkpoints};
   const RollbackJournals journals{roots};
   SessionRewind engine{checkpoints, reviews, workspaces, sessions, turns, *this, journals};
   std::string id;
@@ -243,7 +241,7 @@ TEST_F(RollbackTest, BringsAnIgnoredFileBackWhoseEditIsAccepted) {
   EXPECT_EQ(read_file(work / "notes"), "user's") << write_json(done);
 }
 
-// One has ended by itself, and the other ends now.
+// One was stopped before, and the other ends now.
 TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
   last_words = [&] {
@@ -267,7 +265,7 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   work.write("users", "1");
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
-  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data/orders", "log"}));
+  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data/orders", "log", "users"}));
 }
 
 // It's a command like any other. Another chat's job writes its results one by one, and goes on.
@@ -288,7 +286,7 @@ TEST_F(RollbackTest, TakesBackWhatAJobHasDoneThatHasEndedAndNothingOfOthers) {
   capture(0, TurnCheckpointBoundary::after_turn);
   work.write("results/3", "3");
   save(0);
-  known_jobs = {{{begin, end}, id, "t0", place, true}, {{first, now()}, "other", "t", place}};
+  jobs = {{begin, end, "", true}, {first, now(), place}};
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(done["restoredFiles"], (JsonArray{"data/orders", "built"}));
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"results/2"});
@@ -475,200 +473,33 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\n");
 }
 
-// The user has parked something. Where there is nothing to put aside, "git stash; git stash pop"
-// takes that.
-struct ParkedTest : RollbackTest {
-  ParkedTest() { park(); }
-
-  std::string shell(const std::string& lines) const {
-    Command command{.program = "sh", .arguments = {"-c", lines}};
-    command.directory = work.path();
-    command.environment = {{"GIT_AUTHOR_NAME", "A"},
-                           {"GIT_AUTHOR_EMAIL", "a@b"},
-                           {"GIT_COMMITTER_NAME", "A"},
-                           {"GIT_COMMITTER_EMAIL", "a@b"}};
-    return run(command).text;
+// "Reject" says how. Going back does it.
+TEST_F(RollbackTest, BringsBackWhatWasParked) {
+  const auto in_shell = [&](const std::string& lines) {
+    return run({.program = "sh", .arguments = {"-ec", lines}, .directory = work.path()}).text;
+  };
+  in_shell("git config user.name A; git config user.email a@b; echo his > part/file; git stash -q");
+  const std::string look = "git stash list --format=%H", before = in_shell(look);
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/file", "agent's");
+  record(0, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    in_shell("git checkout part/file; git stash pop");
   }
-  void park() const {
-    shell(
-        "git stash clear; echo 1 > part/file; git stash push -m 1st; echo 2 > new;"
-        "git stash push -u -m 2nd; echo 3 > part/file; git stash push -m 3rd");
-  }
-  std::vector<std::string> parked() const {
-    const std::string told = shell("git stash list --format='%H %gs'; git status -s");
-    const auto lines = split_lines(told);
-    return {lines.begin(), lines.end()};
-  }
-  auto watch() { return recorder().watch({id, "t0", 1, "ExecCommand"}); }
-  void run_tools(const std::vector<std::string>& tools) {
-    capture(0, TurnCheckpointBoundary::before_turn);
-    for (const std::string& lines : tools) {
-      const auto command = watch();
-      shell(lines);
-    }
-    capture(0, TurnCheckpointBoundary::after_turn);
-    save(0);
-  }
-  void take_over_an_edit() {
-    work.write("part/file", "agent's");
-    record(0, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});
-    run_tools({"git checkout part/file; git stash pop"});
-    EXPECT_EQ(read_file(place / "part/file"), "3\n");
-  }
-  Rejected reject() {
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const auto reject = [&] {
     OpenReview review = open_review();
     return reject_session(review, id, false);
-  }
-};
-
-TEST_F(ParkedTest, ComesBackWhereCommandsHaveTakenIt) {
-  struct Case {
-    std::vector<std::string> tools;
-    std::string users = {};  // what he takes from there himself
   };
-  for (const auto& [tools, users] :
-       std::vector<Case>{{{"git stash; git stash pop"}},
-                         {{"git stash drop stash@{1}"}},
-                         {{"git stash clear; git gc -q --prune=now"}},
-                         {{"echo 1 > part/file; git stash", "git stash pop; git stash drop"}},
-                         {{"git stash drop stash@{1}"}, "3rd"},
-                         {{"true"}, "3rd"}}) {
-    SCOPED_TRACE(testing::PrintToString(tools) + users);
-    park();
-    auto expected = parked();
-    run_tools(tools);
-    if (!users.empty()) {
-      shell("git stash drop");
-      std::erase_if(expected, [&](const std::string& it) { return it.ends_with(users); });
-    }
-    const auto before = parked();
-    std::string turn = "t0";
-    for (const auto& state : {expected, before, expected}) {
-      const Json done = rewind(turn, RewindWorkspaceScope::conversation_and_workspace);
-      EXPECT_EQ(parked(), state) << write_json(done);
-      turn = *done["undoSnapshotId"].text();
-    }
-  }
-}
-
-// As when the daemon has died.
-TEST_F(ParkedTest, ComesBackWhereNobodyHasHeardOfTheEndOfACommand) {
-  const auto before = parked();
-  capture(0, TurnCheckpointBoundary::before_turn);
-  const auto command = watch();
-  shell("git stash clear");
-  save(0);
-  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(parked(), before);
-}
-
-// The user changes his mind about the last turn, and goes back further then.
-TEST_F(ParkedTest, ComesBackWithAnEarlierTurnAfterAnUndo) {
-  const auto before = parked();
-  for (const std::uint32_t index : {0, 1}) {
-    capture(index, TurnCheckpointBoundary::before_turn);
-    if (index == 1) {
-      const auto command = recorder(keep_in_turn).watch({id, "t1", 2, "ExecCommand"});
-      shell("git stash pop; echo 1 > made");
-    }
-    capture(index, TurnCheckpointBoundary::after_turn);
-    save(index);
-  }
-  const auto after = parked();
-  constexpr auto kFiles = RewindWorkspaceScope::conversation_and_workspace;
-  const Json first = rewind("t1", kFiles);
-  rewind(std::string(*first["undoSnapshotId"].text()), kFiles);
-  EXPECT_EQ(parked(), after);
-  const Json done = rewind("t0", kFiles);
-  EXPECT_EQ(parked(), before) << write_json(done);
-}
-
-TEST_F(ParkedTest, ComesBackWhenItsLinesAreRejected) {
-  const auto before = parked();
-  take_over_an_edit();
-  reject();
-  EXPECT_EQ(parked(), before);
-}
-
-// The agents of other programs tell of a tool when it may have begun already.
-TEST_F(ParkedTest, ComesBackWhereTheUserHasParkedItDuringTheTurn) {
-  ChangeRecorder changes = recorder();
-  capture(0, TurnCheckpointBoundary::before_turn);
-  shell("echo 4 > part/file; git stash push -m 4th");
-  const auto before = parked();
-  for (const char* line : {"true", "git stash pop"}) {
-    sleep_for(std::chrono::milliseconds(4 * kClockTick));
-    const auto command = changes.watch({id, "t0", 1, "ExecCommand", change_time_from_now()});
-    shell(line);
-  }
-  capture(0, TurnCheckpointBoundary::after_turn);
-  save(0);
-  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(parked(), before);
-}
-
-TEST_F(ParkedTest, IsNamedWhereItCantComeBack) {
-  const std::string commit = work.git({"rev-parse", "stash"});
-  take_over_an_edit();
-  work.write(".git/refs/stash.lock", "");
-  EXPECT_THAT(reject().remarks, testing::ElementsAre(testing::HasSubstr(commit)));
-  EXPECT_THROW(roll_back("t0"), Failure);
+  const Rejected rejected = reject();
+  const std::string way = "git stash store " + before.substr(0, before.size() - 1);
+  EXPECT_THAT(rejected.remarks, testing::ElementsAre(testing::HasSubstr(way)));
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_THAT(write_json(done["unrestoredReasons"]),
-              testing::AllOf(testing::HasSubstr("3rd"), testing::HasSubstr(commit)));
-}
-
-// As on a full disk: what the files lose nobody else would have.
-TEST_F(ParkedTest, KeepsTheTurnWhereNothingCanBeParked) {
-  const auto before = parked();
-  run_tools({"git stash pop"});
-  const fs::path log = work / ".git/logs/refs/stash", aside = work / ".git/aside";
-  fs::rename(log, aside);
-  work.write(".git/logs/refs/stash/in/the-way", "");
-  EXPECT_THROW(rewind("t0", RewindWorkspaceScope::conversation_and_workspace), std::system_error);
-  EXPECT_EQ(read_file(place / "part/file"), "3\n");
-  fs::remove_all(log);
-  fs::rename(aside, log);
-  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(parked(), before);
-}
-
-// A formatter finds the files of workers, too. What these had written stays.
-TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
-  const fs::path tree = work / "trees/one", emptied = work / "trees/two";
-  work.write(".git/info/exclude", "trees/\n");
-  for (const fs::path& it : {tree, emptied}) {
-    work.git({"worktree", "add", "-q", "-b", it.filename(), it});
-    work.write(it.lexically_relative(work.path()) / "part/file", "worker's");
-  }
-  capture(0, TurnCheckpointBoundary::before_turn);
-  work.write("part/edited", "1");
-  record(0, {"part/edited", {}, {true, {}, "1"}});
-  {
-    const auto keep = [&](const TurnOfTool& tool, bool has_ended) {
-      const CheckpointMoment moment{
-          .session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"};
-      checkpoints.capture_in_turn(moment, place);
-      for (const fs::path& it : {tree, emptied}) {
-        if (!has_ended) checkpoints.capture_in_turn(moment, it, true);
-      }
-      return true;
-    };
-    const auto command = recorder(keep).watch({id, "t0", 1, "ExecCommand"});
-    for (const char* name : {"part/file", "trees/one/part/file", "trees/one/new"}) {
-      work.write(name, "formatted");
-    }
-    work.git({"-C", emptied, "reset", "-q", "--hard"});
-  }
-  capture(0, TurnCheckpointBoundary::after_turn);
-  save(0);
-  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(read_file(tree / "part/file"), "worker's") << write_json(done);
-  EXPECT_FALSE(fs::exists(tree / "new"));
-  EXPECT_EQ(read_file(emptied / "part/file"), "worker's");
-  EXPECT_TRUE(done["unrestoredFiles"].is_null()) << write_json(done);
-  reviews.undos().bring_back(id, std::string(*done["undoSnapshotId"].text()));
-  EXPECT_EQ(read_file(tree / "part/file"), "formatted");
+  EXPECT_TRUE(done["unrestoredReasons"].is_null()) << write_json(done);
+  EXPECT_EQ(read_file(work / "part/file"), "0");
+  EXPECT_EQ(in_shell(look), before);
 }
 
 // Git wouldn't write over a file that is back.
@@ -684,13 +515,36 @@ TEST_F(RollbackTest, LeavesWhatTheUserHasPutAsideToHisStash) {
   work.write("part/new", "agent's\nand his");
   work.git({"-c", "user.name=A", "-c", "user.email=a@b", "stash", "-q", "-u"});
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"part/file", "part/new"})) << write_json(done);
+  EXPECT_EQ(done["restoredFiles"], JsonArray()) << write_json(done);
   work.git({"stash", "pop", "-q"});
   EXPECT_EQ(read_file(work / "part/new"), "agent's\nand his");
-  // Nobody else could refuse what has come back so.
-  OpenReview review = open_review();
-  reject_file(review, id, "part/file");
-  EXPECT_EQ(read_file(work / "part/file"), "0");
+}
+
+// An agent replaces a key by deleting the file first. Nobody else may read the old one either.
+TEST_F(RollbackTest, GivesAFileThePermissionsThatItHad) {
+  for (const bool is_rejected : {true, false}) {
+    for (const fs::perms mode : {fs::perms(0600), fs::perms(0755)}) {
+      work.write("key", "his");
+      fs::permissions(work / "key", mode);
+      const std::uint32_t turn = (is_rejected ? 0 : 2) + (mode == fs::perms(0755));
+      capture(turn, TurnCheckpointBoundary::before_turn);
+      const FileState his = look(work / "key");
+      fs::remove(work / "key");
+      record(turn, {"key", his, {}});
+      work.write("key", "agent's");
+      record(turn, {"key", {}, {.exists = true, .content = "agent's"}});
+      capture(turn, TurnCheckpointBoundary::after_turn);
+      save(turn);
+      if (is_rejected) {
+        OpenReview review = open_review();
+        reject_session(review, id, false);
+      } else {
+        rewind("t" + std::to_string(turn), RewindWorkspaceScope::conversation_and_workspace);
+      }
+      EXPECT_EQ(read_file(work / "key"), "his") << is_rejected;
+      EXPECT_EQ(fs::status(work / "key").permissions(), mode) << is_rejected;
+    }
+  }
 }
 
 TEST_F(RollbackTest, LeavesAFileDeletedWhoseEditsWereRejected) {
@@ -969,7 +823,7 @@ TEST_F(RollbackTest, BringsBackAFileOfAnotherChatThatACommandHasRemoved) {
   EXPECT_EQ(read_file(work / "new"), "other's") << write_json(done);
 }
 
-// The agent has written a file of the user's anew, and another that it has removed itself.
+// The agent has written a file of the user's anew, which he has removed since.
 TEST_F(RollbackTest, TellsWhatBecomesOfRemovedFiles) {
   const auto edit = [&](const char* name, const std::optional<std::string>& text) {
     const FileState before = look(work / name);
@@ -980,17 +834,11 @@ TEST_F(RollbackTest, TellsWhatBecomesOfRemovedFiles) {
   capture(0, TurnCheckpointBoundary::before_turn);
   edit("notes", {});
   edit("notes", "agent's");
-  edit("made", "agent's");
-  work.git({"add", "made"});
-  edit("made", {});
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   sleep_for(std::chrono::milliseconds(20));
   fs::remove(work / "notes");
-  work.git({"checkout", "made"});  // by the user, who then commits something else
-  work.git({"commit", "-qm", "His", "--allow-empty", "--only"});
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(done["removedFiles"], JsonArray{"made"}) << write_json(done);
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"}) << write_json(done);
 }
 
@@ -1326,7 +1174,6 @@ TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
            {"git rm -q f", "git reset -q", "git checkout -q f", ""},
            {"git rm -q --cached f", "git reset -q", "true", "D  f\n?? f"},
            {notes, "git add -A", "true", "?? notes"},
-           {notes, "git add -A", "git reset -q; git add notes", "A  notes"},
            {"sed -i s/1/2/ f; git stash -q; sed -i s/1/3/ f; git commit -qam 3; git stash pop -q",
             "echo settled > f; git add f", "true", "UU f"},
            {"git checkout -qb side; sed -i s/1/2/ f; git commit -qam 2; git checkout -q main; "
@@ -1625,6 +1472,7 @@ TEST_P(WithoutCheckpoints, TellsHowTheRepositoryGetsBackWhatItHad) {
         "git stash -q; done; git reset -q --hard HEAD~1; git branch -D idea; git tag -f v1 v2; "
         "git tag -d v2");
   }
+  sleep_for(std::chrono::milliseconds(20));  // as long as a model thinks at the least
   work.write("part/file", "1");
   record(0, {work / "part/file", {true, false, "0"}, {true, false, "1"}});
   capture(0, TurnCheckpointBoundary::after_turn);

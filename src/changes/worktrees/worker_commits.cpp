@@ -17,8 +17,8 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/history.h"
+#include "changes/git/merge_preview.h"
 #include "changes/git/unsaved_work.h"
-#include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
 

@@ -25,21 +25,15 @@ class ConversationHold : public SessionHold {
 
   using EndTurns =
       std::function<std::vector<Span>(const std::string& session_id, const Turns& turns)>;
-  using FindJobs = std::function<std::vector<Job>()>;
-  void when_turns_go(EndTurns end, FindJobs jobs) {
-    end_turns_ = std::move(end);
-    jobs_ = std::move(jobs);
-  }
+  void when_turns_go(EndTurns end) { end_turns_ = std::move(end); }
   std::vector<Span> end_turns(const std::string& session_id, const Turns& turns) override {
     return end_turns_ ? end_turns_(session_id, turns) : std::vector<Span>();
   }
-  std::vector<Job> all_jobs() const override { return jobs_ ? jobs_() : std::vector<Job>(); }
 
  private:
   const FindConversation find_;
   const HasWaiting has_waiting_;
   EndTurns end_turns_;
-  FindJobs jobs_;
 };
 
 }  // namespace brask

@@ -297,7 +297,6 @@ void OwnWork::take_back(Others& others) const {
   if (!first) return;
   work.add({*first});
   work.add_moments_of_others(checkpoints_);
-  work.find_unkept();
   const CheckpointSnapshot now =
       checkpoints_.create_safety_snapshot(*first, work.workspace).snapshot;
   if (!now.checkpoint_commit || now.git_branch != first->snapshot.git_branch) return;
@@ -317,8 +316,12 @@ void OwnWork::take_back(Others& others) const {
     const std::string path = it.path.lexically_relative(work.workspace);
     const auto file = others.files.find(path);
     if (file == others.files.end()) continue;
-    const bool is_sure = !others.may_be_own(path, file->second) ||
-                         (others.same.contains(path) && unlike.contains(path));
+    // Nothing is kept there after a command, so only the time of a file tells who came last.
+    const bool was_last = std::ranges::any_of(others.commands, [&](const Others::Command& command) {
+      return command.goes_through && command.may_have_changed(file->second);
+    });
+    const bool is_sure = was_last && (!others.may_be_own(path, file->second) ||
+                                      (others.same.contains(path) && unlike.contains(path)));
     if (is_sure) sure.push_back(&it);
     others.mixed.insert(path);
   }
@@ -490,8 +493,7 @@ WorktreeDifferences OwnWork::changes_of(const std::string& session,
   work.add(reviews_.open(scope), session, {}, 0);
   work.add_moments_of_others(checkpoints_);
   bool is_whole = last <= work.moments.back().captured_at_ms;
-  BetweenMoments moments(work);
-  for (const FilePast& file : pasts_of(work, moments)) {
+  for (const FilePast& file : pasts_of(work)) {
     if (work.edits.contains(file.path())) continue;
     const bool is_clear = !file.has(Whose::unclear);
     if (is_clear) files.insert(to_utf8(file.path()));

@@ -1,17 +1,16 @@
-#include "changes/worktrees/merge_preview.h"
+#include "changes/git/merge_preview.h"
 
-#include <filesystem>
 #include <set>
 
 #include "base/containers/add_once.h"
+#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
+#include "base/git/run_git.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/in_the_way.h"
-#include "changes/worktrees/worker_git.h"
 
 namespace brask {
-
-namespace fs = std::filesystem;
 
 MergePreview preview_merge(const std::string& project, const std::string& target,
                            const std::string& source) {
@@ -23,7 +22,7 @@ MergePreview preview_merge(const std::string& project, const std::string& target
   const auto records = split_records(output.text);
   // An older git can't tell. Then all counts that was done on the branch.
   if (output.status.code > 1 || records.empty()) {
-    return {{}, git(project, {"merge-base", target, source}), source};
+    return {{}, std::string(trim(git_bytes(project, {"merge-base", target, source}))), source};
   }
   MergePreview merge{{}, target, std::string(records[0])};
   for (std::size_t at = 1; at < records.size(); ++at) {
@@ -33,13 +32,13 @@ MergePreview preview_merge(const std::string& project, const std::string& target
 }
 
 std::vector<std::string> files_in_the_way(const std::string& project, const MergePreview& merge) {
-  const fs::path root = repository_around(project).top;
+  const std::string root = git_around(project).value().top;
   // A merge leaves submodules as they are, so after one they may differ.
-  const std::string listed =
-      git(root, {"diff", kListChanged, "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
+  const std::string listed = git_bytes(
+      root, {"diff", kListChanged, "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
   const auto records = split_changed(listed);
   const std::set<std::string_view> changed(records.begin(), records.end());
-  const std::string coming = git(root, {"diff-tree", "-r", "-z", merge.before, merge.after});
+  const std::string coming = git_bytes(root, {"diff-tree", "-r", "-z", merge.before, merge.after});
   std::vector<std::string> names = unknown_in_the_way(root, coming);
   for (const RawChange& it : raw_changes(coming)) {
     if (changed.contains(it.path)) add_once(names, to_utf8(it.path));

@@ -1,0 +1,30 @@
+#include "changes/review/left_in_stash.h"
+
+#include "base/git/parked.h"
+#include "base/text/fill_in.h"
+
+namespace brask {
+
+std::map<std::string, std::string> changed_stash(const CheckpointSnapshot& then) {
+  std::map<std::string, std::string> reasons;
+  if (!then.parked) return reasons;  // nobody has looked
+  const Parked all = parked_in(then.workspace_path);
+  const auto message = [](const std::string& entry) { return entry.substr(entry.find('\t') + 1); };
+  for (const std::string& it : without_parked(*then.parked, all)) {
+    reasons.emplace("git stash: " + message(it),
+                    fill_in("It was taken from there. \"git stash store {}\" parks it again",
+                            parked_commit(it)));
+  }
+  for (std::size_t at = 0; at < all.size(); ++at) {
+    if (without_parked({all[at]}, *then.parked).empty()) continue;
+    // It may be the user's, or have what is nowhere else, such as ignored files.
+    const std::string entry = fill_in("stash@{{}}", all.size() - 1 - at);
+    reasons.emplace(fill_in("git {}: {}", entry, message(all[at])),
+                    fill_in("It was parked meanwhile, and is still there. \"git stash apply {}\" "
+                            "brings what it has",
+                            entry));
+  }
+  return reasons;
+}
+
+}  // namespace brask

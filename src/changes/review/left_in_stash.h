@@ -1,0 +1,15 @@
+// What commands of turns have done to the stash stays when their work is taken back. Whoever does
+// that says how the user gets back there.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "changes/checkpoints/checkpoint_records.h"
+
+namespace brask {
+
+// What was taken from the stash since then, or put there, with the line for git that helps.
+std::map<std::string, std::string> changed_stash(const CheckpointSnapshot& then);
+
+}  // namespace brask

@@ -1,0 +1,59 @@
+// BroughtByGit: what a pull, merge or rebase has made of files between two moments. That is the
+// doing of others, whoever called it.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/git/history_log.h"
+#include "changes/checkpoints/snapshot_files.h"
+#include "changes/rewind/timeline.h"
+
+namespace brask {
+
+class BroughtByGit {
+ public:
+  BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from, const CheckpointSnapshot& to);
+
+  // A command that calls git changes a file in three steps: from what it held to what the commit
+  // had, from there to what has come, and on. Only the second is the doing of others. Adds the
+  // first two on the way to `next`, if git has changed the file, and gives where they have led.
+  FileThen add_steps(std::vector<FileStep>& steps, FileThen now, const FileThen& next, Whose whose);
+
+  // Whether the file has come with it, or gone.
+  bool has_come_or_gone(const std::string& path) const;
+  // Files that were there before and after, and that it has changed.
+  FilePaths changed() const;
+  // Those that it has given other names, by the new ones.
+  const std::map<std::string, std::string>& renamed() const { return renamed_; }
+  // Files that others have changed, and where whoever merged that has left nothing of it, or had to
+  // settle a conflict.
+  const FilePaths& settled() const { return settled_; }
+
+ private:
+  struct Change {
+    FileThen before, after;
+
+    bool is_of_one_file() const { return before.exists() && after.exists(); }
+  };
+  // By the old and the new names. Where a file has another one, it's there by either alone as well:
+  // it may not have followed.
+  using Changes = std::map<std::pair<std::string, std::string>, Change>;
+
+  void add(const std::filesystem::path& workspace, const HistoryJump& jump);
+
+  std::vector<Changes> jumps_;
+  std::map<std::string, std::string> renamed_;
+  FilePaths settled_;
+  // Files that git had in its index in the middle of a merge or the like, at both moments.
+  FilePaths half_merged_before_, half_merged_after_;
+  Whose whose_ = Whose::others;
+};
+
+// What differs between the two commits, as raw_changes() reads it.
+std::string changes_of(const std::filesystem::path& workspace, const HistoryJump& jump);
+
+}  // namespace brask

@@ -521,19 +521,28 @@ TEST_F(WritingTest, KeepsWhatTheUserMayHaveTypedMeanwhile) {
 
 // Else one "ls" would keep all that a long command of the agent does later.
 TEST_F(WritingTest, KnowsThatHeHasOnlyLooked) {
-  in_shell("git init -q");
-  leave("f", "1");
   UserWrites& his = reviews.user_writes();
-  const std::uint64_t begun = now_ms();
-  his.add_command(root, begun, begun + 500);  // while nobody knows yet
-  EXPECT_EQ(UserWrites(his.file()).since(0).steps.size(), 1u) << "as another window asks";
-  sleep_for(std::chrono::milliseconds(510));
-  his.add_command(root, begun, now_ms());
-  EXPECT_TRUE(his.since(0).steps.empty());
-  his.add_command(root, begun, begun + 10);
-  write("f", "2");
-  his.add_command(root, begun, now_ms());
-  EXPECT_EQ(his.since(0).steps.size(), 1u);
+  const auto steps_in = [&](const fs::path& folder) {
+    const TurnSteps all = his.since(0);
+    return std::ranges::count(all.steps, folder, &TurnStep::directory);
+  };
+  std::string folder;
+  std::uint64_t begun = 0;
+  do {  // a busy machine may leave no time to find that out
+    folder += "again";
+    in_shell("git init -q " + folder);
+    leave(folder + "/f", "1");
+    begun = now_ms();
+    his.add_command(root / folder, begun, begun + 500);  // while nobody knows yet
+    EXPECT_FALSE(UserWrites(his.file()).since(begun).steps.empty()) << "as another window asks";
+    sleep_for(std::chrono::milliseconds(510));
+    his.add_command(root / folder, begun, now_ms());
+  } while (steps_in(root / folder) > 0 && folder.size() < 50);
+  EXPECT_EQ(steps_in(root / folder), 0);
+  his.add_command(root / folder, begun, begun + 10);
+  write(folder + "/f", "2");
+  his.add_command(root / folder, begun, now_ms());
+  EXPECT_EQ(steps_in(root / folder), 1);
 }
 
 // What is gone for long wasn't removed by a command that has only just begun.

@@ -231,7 +231,8 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
   };
   for (const char* line :
        {"time make test", "timeout 60 npm test", "CI=1 npm test", "make test > /dev/null",
-        "make test &> /dev/null && echo ok", "make test; date +%F", "cat $f", "cat src/*"}) {
+        "make test &> /dev/null && echo ok", "make test; date +%F", "cat $f", "cat src/*",
+        "# all of them\nmake test\n\ngit log; "}) {
     EXPECT_EQ(run_if_allowed(line), 'y') << line;
   }
   for (const char* line : {"LD_PRELOAD=./x make test",
@@ -239,6 +240,9 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "CI='$(shell touch x)' make test",
                            "timeout $(echo 5 touch x) make test",
                            "timeout $t make test",
+                           "date -f notes.txt; make test",
+                           "# x\nif make; then touch x; fi",
+                           "make >x # y",
                            "for i in 1 2; do make test; cd ../stranger; done",
                            "cat notes.txt >&1.txt",
                            "sort $e-ox",

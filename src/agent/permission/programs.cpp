@@ -500,7 +500,8 @@ bool only_serves_others(const ShellCommand& command) {
              (word.text.ends_with("$?") && word.text.find('$') == word.text.size() - 2);
     });
     if (name == "cd") return is_plain && words.size() == 2 && !words[1].text.starts_with('-');
-    return is_plain && touched && (starts ? !touched->does_more : touched->only_reads);
+    return is_plain && touched && (starts ? !touched->does_more : touched->only_reads) &&
+           words_shown(command, *touched).empty();
   }
   return command.reads_pipe && touched && touched->only_reads && !touched->tells_keys &&
          (touched->shows_files || contains(kPassOn, name)) &&

@@ -135,7 +135,7 @@ class LineReader {
     if (std::exchange(next_, Next::word) != Next::word) is_odd();
     ShellCommand found = std::exchange(found_, {});
     found.runs_for_all = is_sure_ && stays;
-    if (found.words.empty()) is_odd();
+    if (found.words.empty()) starts();
     is_sure_ = true;
     add_command(std::move(found));
     pipeline_ = rest_;
@@ -353,7 +353,7 @@ class LineReader {
         return add(rest_.empty() ? c : take());
       case '#':
         if (in_word_) return add(c);
-        is_odd();
+        starts();
         return rest_.remove_prefix(std::min(rest_.find('\n'), rest_.size()));  // a comment
       default:
         return read_plain(c);

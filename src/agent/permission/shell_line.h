@@ -49,7 +49,8 @@ struct ShellLine {
   // commands, and errors that are thrown away or go where the output goes. Other lines are taken
   // for what they most likely mean.
   bool is_clear = true;
-  // The same, but that commands start others, get values in front of them, and say nothing.
+  // The same, but that commands start others, get values in front of them and say nothing, and that
+  // there are comments and blank lines.
   bool only_starts = true;
   // A quote never ends, or commands lie too deep in others: the shell may see more than stands
   // here, and so the user is asked.

@@ -52,7 +52,7 @@ class Planner {
 
   RestorePlan plan() {
     for (FilePast& past : pasts_) {
-      std::ranges::copy(past.beside, std::back_inserter(plan_.beside));
+      std::ranges::copy(past.perhaps_his, std::back_inserter(plan_.perhaps_his));
       if (!past.has(Whose::others) && past.steps.back().after.exists()) own_.insert(past.path());
       for (const FileStep& it : past.steps) {
         if (!it.odd_mode.empty()) odd_modes_[it.after.path] = it.odd_mode;

@@ -18,8 +18,8 @@ struct RestorePlan {
   std::vector<FileChange> changes;
   std::vector<std::string> restored;  // the files that get their old content
   std::vector<std::string> removed;   // and those that go
-  // Those that stay as they are though the turns have changed them, and why: somebody else has done
-  // so as well, or nothing has kept what they held.
+  // Those in which something of the turns stays, and why: somebody else has changed them as well,
+  // or nothing has kept what they held.
   Reasons left;
   // Names those of the files that stay. One that has a reason keeps it.
   void leave(FilePaths files, const std::string& reason);
@@ -28,7 +28,7 @@ struct RestorePlan {
   std::vector<FileChange> later;
 
   // What commands of the turns may have done to files, or the user meanwhile.
-  std::vector<ChangeBeside> beside;
+  std::vector<ChangeBeside> perhaps_his;
 
   // Files that others have renamed or moved since the turns have edited them, and what they are
   // called now. The edits go there.

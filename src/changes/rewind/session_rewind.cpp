@@ -519,11 +519,11 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   }
   const std::vector<std::string> gone_back = done.files();
   const FilePaths all(gone_back.begin(), gone_back.end());
-  std::erase_if(files.plan.beside, [&](const ChangeBeside& it) {
+  std::erase_if(files.plan.perhaps_his, [&](const ChangeBeside& it) {
     return !all.contains(it.path) || absent.contains(workspace / it.path);
   });
   // What a job of others has written may be among these at any time.
-  done.doubtful = perhaps_his(std::move(files.plan.beside),
+  done.doubtful = perhaps_his(std::move(files.plan.perhaps_his),
                               files.has_jobs_beside ? std::vector<ToolSpan>() : files.work.unseen);
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(workspace / path);

@@ -442,7 +442,7 @@ class Timeline {
       }
       const std::uint64_t written = next.written_at_ms;
       if (whose == Whose::turns) {
-        row.past.beside.push_back({next.path, written == 0 ? at : std::min(written, at)});
+        row.past.perhaps_his.push_back({next.path, written == 0 ? at : std::min(written, at)});
       }
       const bool is_unsure = row.is_cut_off || (!is_told && was_written_beside(written, since, at));
       if (is_unsure && !is_left_half()) whose = Whose::unclear;

@@ -44,7 +44,8 @@ struct FileStep {
 // The steps of a file, in order. There is at least one.
 struct FilePast {
   std::vector<FileStep> steps = {};
-  std::vector<ChangeBeside> beside = {};  // when it was written while commands of the turns ran
+  // When it was written while commands of the turns ran.
+  std::vector<ChangeBeside> perhaps_his = {};
   // Others have changed it as well, and whoever merged that has left nothing of it, or has settled
   // a conflict there. So nobody can tell what it would be without the turns.
   bool is_settled = false;

@@ -68,7 +68,8 @@ bool has_all_said(const ShellLine& line) {
                              }) &&
          std::ranges::all_of(line.variables, [](const ShellVariable& it) {
            // Others may name a program, or have one do something else.
-           static const RE2 kHarmless("(CI|NO_COLOR|FORCE_COLOR|TZ|LANG|LC_ALL)=[\\w.:/]*");
+           static const RE2 kHarmless(
+               "(CI|NO_COLOR|FORCE_COLOR|TZ|LANG|LC_ALL)=([\\w.:/][-\\w.:/]*)?");
            return RE2::FullMatch(it.name + "=" + it.value.text, kHarmless);
          });
 }

@@ -4,6 +4,7 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
+#include "agent/permission/git_call.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/reached_sites.h"
@@ -12,6 +13,8 @@
 #include "agent/permission/unnamed_secrets.h"
 #include "agent/tool_effects.h"
 #include "base/files/is_within.h"
+#include "base/git/linked_tree.h"
+#include "base/git/trusted.h"
 #include "base/process/find_program.h"
 #include "base/text/shell_quote.h"
 #include "settings/secret_places.h"
@@ -99,7 +102,19 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
            (it.is_directory || (it.is_file && (!around.are_here() || is_text_file(it.file))));
   };
   bool runs_any = false;
+  // Git starts what a repository brings along. The project's own is his.
+  const auto starts_strange_ones = [&](const GitCall& git) {
+    const auto there = around.are_here() ? nearest_repository(git.directory) : std::nullopt;
+    const auto ours = nearest_repository(paths.root().here().value_or(""));
+    if (!there || (ours && there->shared == ours->shared)) return false;
+    return git.only_reads()
+               ? names_programs(git.subcommand(), git.directory, GitRunner::others, around)
+               : strange_part(git.directory).has_value();
+  };
   walk.run([&](const ShellCommand& command, const path& place) {
+    const auto git = walk.git_call(command, place);
+    runs_any = git && starts_strange_ones(*git);
+    if (runs_any) return true;
     if (place != walk.likely_directory() || !does_more(command)) return false;
     runs_any = is_strange(place);
     if (runs_any || touched_by(command) || !may_change_any({.commands = {command}}))

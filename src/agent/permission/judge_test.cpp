@@ -332,6 +332,17 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
         "make --directory=.. all", "make -f ~/Makefile", "make -sf$HOME/Makefile", "make .. all"}) {
     EXPECT_EQ(run_in(line, ""), '?') << line;
   }
+  // Nobody has said yes to what an unpacked repository has git start.
+  rules[0].push_back({"ExecCommand", "git *", PermissionEffect::allow});
+  const TemporaryDirectory unpacked;
+  const std::string there = unpacked.path();
+  brask::run({.program = "git", .arguments = {"init", "-q", there}});
+  EXPECT_EQ(run_in("cd " + there + " && git status", ""), 'y');
+  brask::run({.program = "git", .arguments = {"-C", there, "config", "core.fsmonitor", "./x"}});
+  for (const std::string& line : {"cd " + there + " && git status", "git -C " + there + " log -1",
+                                  "cd " + there + "; git commit -am x"}) {
+    EXPECT_EQ(run_in(line, ""), '?') << line;
+  }
   rules = {{{"ExecCommand", "*", PermissionEffect::allow}}};
   EXPECT_EQ(run_in("npm test", home.path()), 'y');
 }

@@ -544,7 +544,7 @@ std::string command_with(std::optional<PermissionEffect> effect, const Permissio
   if (parts.size() > 1) return found == parts.end() ? "" : "`" + resource_of(found->intent) + "`";
   const auto* shell = effect ? nullptr : line.as<ExecShellIntent>();
   const bool is_said = !shell || has_all_said(read_line(shell->command));
-  return is_said ? "" : "what it also sets, writes or hands over";
+  return is_said ? "" : "what else stands in the line";
 }
 
 PermissionIntent meant_by_always(const PermissionIntent& intent,

@@ -129,6 +129,9 @@ class LineReader {
     }
   }
 
+  bool has_begun() const {
+    return !found_.words.empty() || !found_.inputs.empty() || !found_.outputs.empty();
+  }
   // `stays` is false when the command runs in a shell of its own.
   void end_command(bool stays) {
     end_word();
@@ -297,7 +300,8 @@ class LineReader {
       case '\t':
         return end_word();
       case '\n':
-        end_command(true);
+        // "a ||" goes on in the next line.
+        if (in_word_ || has_begun() || next_ != Next::word) end_command(true);
         return end_line();
       case ';':
         return end_command(true);
@@ -353,7 +357,6 @@ class LineReader {
         return add(rest_.empty() ? c : take());
       case '#':
         if (in_word_) return add(c);
-        starts();
         return rest_.remove_prefix(std::min(rest_.find('\n'), rest_.size()));  // a comment
       default:
         return read_plain(c);

@@ -122,7 +122,14 @@ Found kept_in_git(const GitCall& git, const LineWalk& walk, const KeptFiles& kep
     const path settings = repository ? settings_directory(repository->own) / "config" : path();
     if (repository && kept.hold(settings)) return settings;
   }
-  if (!git.may_show_text()) return std::nullopt;
+  // A message that comes from a file is there for all who look at the history.
+  constexpr std::string_view kTakeMessages[] = {"commit", "tag", "merge", "notes"};
+  const bool shows = git.may_show_text();
+  if (!shows &&
+      !(contains(kTakeMessages, git.subcommand()) &&
+        has_option(std::span(git.command.words).subspan(2), "Ft", {"file", "template"}))) {
+    return std::nullopt;
+  }
   // Whoever keeps a directory back keeps what git knows of it.
   if (git.is_there && kept.hold(git.directory)) return git.directory;
   // Its words and options may name any files, wherever they lie. Of what it doesn't understand in
@@ -146,7 +153,7 @@ Found kept_in_git(const GitCall& git, const LineWalk& walk, const KeptFiles& kep
     const Found found = ShownSearch({}, git.directory, around).find(place.file, kept);
     if (found) return found;
   }
-  if (git.is_there && (!top || has_no_index)) return std::nullopt;
+  if (!shows || (git.is_there && (!top || has_no_index))) return std::nullopt;
   // To find out takes a while.
   if (git.is_there && kept.may_lie_below && !kept.may_lie_below(git.directory)) return std::nullopt;
   const auto shown = git.files_shown(around);

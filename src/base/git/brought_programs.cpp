@@ -13,6 +13,7 @@
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
+#include "base/git/linked_tree.h"
 #include "base/text/ascii.h"
 
 namespace brask {
@@ -24,23 +25,30 @@ namespace {
 // What people and tools have in the settings of a repository, and what starts no program, or not
 // with that value. Git has many others, and gets new ones.
 constexpr std::string_view kHarmless =
-    " advice.* alias.* author.* branch.* color.* commit.gpgsign committer.* core.attributesfile "
-    "core.autocrlf core.bare core.commentchar core.editor=nano core.editor=vi core.editor=vim "
-    "core.eol core.excludesfile core.filemode core.fsmonitor=false core.fsmonitor=true "
-    "core.ignorecase core.logallrefupdates core.longpaths core.multipackindex core.pager "
-    "core.precomposeunicode core.quotepath core.repositoryformatversion core.safecrlf "
-    "core.sharedrepository core.sparsecheckout core.sparsecheckoutcone core.symlinks "
-    "core.untrackedcache core.whitespace core.worktree credential.helper=cache extensions.* "
-    "feature.* fetch.prune fetch.prunetags fetch.recursesubmodules gc.auto gc.packrefs "
-    "gc.pruneexpire gc.reflogexpire gitflow.* gpg.format gui.* http.postbuffer index.* lfs.access "
-    "lfs.locksverify lfs.repositoryformatversion log.* maintenance.* merge.conflictstyle merge.ff "
-    "merge.renamelimit merge.renames merge.tool pull.* push.* rebase.autosquash rebase.autostash "
-    "rebase.updaterefs receive.denynonfastforwards remote.fetch remote.followremotehead "
-    "remote.gh-resolved remote.mirror remote.partialclonefilter remote.promisor remote.prune "
-    "remote.push remote.pushdefault remote.pushurl remote.tagopt remote.url rerere.* status.* "
-    "submodule.active submodule.branch submodule.ignore submodule.recurse "
-    "submodule.update=checkout submodule.update=merge submodule.update=none "
-    "submodule.update=rebase submodule.url tag.* user.* ";
+    " advice.* alias.* apply.whitespace author.* blame.ignorerevsfile branch.* "
+    "checkout.defaultremote checkout.guess checkout.workers color.* commit.cleanup "
+    "commit.gpgsign commit.verbose committer.* core.attributesfile core.autocrlf core.bare "
+    "core.commentchar core.commitgraph core.compression core.editor=nano core.editor=vi "
+    "core.editor=vim core.eol core.excludesfile core.filemode core.fscache core.fsmonitor=false "
+    "core.fsmonitor=true core.hookspath=/dev/null core.ignorecase core.logallrefupdates "
+    "core.longpaths core.multipackindex core.pager core.precomposeunicode core.preloadindex "
+    "core.quotepath core.repositoryformatversion core.safecrlf core.sharedrepository "
+    "core.sparsecheckout core.sparsecheckoutcone core.symlinks core.trustctime "
+    "core.untrackedcache core.whitespace core.worktree credential.helper=cache "
+    "credential.usehttppath extensions.* feature.* fetch.fsckobjects fetch.parallel fetch.prune "
+    "fetch.prunetags fetch.recursesubmodules fetch.writecommitgraph format.pretty gc.auto "
+    "gc.packrefs gc.pruneexpire gc.reflogexpire git-town.* gitflow.* github.* gpg.format gui.* "
+    "http.postbuffer http.version hub.* i18n.* index.* init.defaultbranch lfs.access "
+    "lfs.concurrenttransfers lfs.locksverify lfs.repositoryformatversion log.* maintenance.* "
+    "merge.conflictstyle merge.ff merge.log merge.renamelimit merge.renames merge.renormalize "
+    "merge.tool pack.* protocol.version pull.* push.* rebase.autosquash rebase.autostash "
+    "rebase.updaterefs receive.denycurrentbranch receive.denynonfastforwards remote.fetch "
+    "remote.followremotehead remote.gh-resolved remote.mirror remote.partialclonefilter "
+    "remote.promisor remote.prune remote.push remote.pushdefault remote.pushurl remote.tagopt "
+    "remote.url rerere.* status.* submodule.active submodule.branch submodule.fetchjobs "
+    "submodule.ignore submodule.recurse submodule.update=checkout submodule.update=merge "
+    "submodule.update=none submodule.update=rebase submodule.url tag.* transfer.fsckobjects "
+    "user.* worktree.guessremote ";
 
 bool is_harmless(const std::string& setting) {
   return kHarmless.find(" " + setting + " ") != kHarmless.npos;
@@ -103,7 +111,9 @@ bool hides_any(const fs::path& repository, ItsPrograms runs) {
     // A folder itself says which of its entries are links. There may be a file for each branch.
     for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
       const fs::path &place = it->path(), name = place.filename();
-      if (name == "objects" && has_any(folder, runs)) return true;
+      // Git takes up none of the trees that are set apart, and these keep settings for longer.
+      const bool is_apart = folder.parent_path() == repository / kApart;
+      if (name == "objects" && !is_apart && has_any(folder, runs)) return true;
       // A submodule may have its settings elsewhere.
       if (name == "commondir" &&
           !is_within(fs::weakly_canonical(settings_directory(folder), is_gone), repository)) {

@@ -48,7 +48,10 @@ Json trust_report(const PanelGit& git) {
   const bool is_another_users = is_ownership_refusal(detail);
   if (is_another_users) refused = classify_command_failure(directory, detail).about;
   if (refused) {
-    return report("trust_required", *refused, detail.empty() ? Json() : Json(detail),
+    constexpr const char* kBrings =
+        "It has hooks or settings of its own that may start programs, or is about to push to a "
+        "folder, which may";
+    return report("trust_required", *refused, detail.empty() ? kBrings : detail,
                   is_another_users ? Json(manual_trust_command(*refused)) : Json());
   }
   if (top.status.success()) return report("trusted", top.text.substr(0, top.text.size() - 1));

@@ -32,8 +32,9 @@ FilePaths removed_since(const fs::path& workspace, const std::string& parted,
 }  // namespace
 
 BroughtByGit::BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from,
-                           const CheckpointSnapshot& to) {
-  const fs::path workspace = from.workspace_path;
+                           const CheckpointSnapshot& to)
+    : workspace_(from.workspace_path), head_after_(to.git_head.value_or("")) {
+  const fs::path& workspace = workspace_;
   try {
     for (const HistoryJump& it :
          log.between(from.git_head, from.whole_until() / 1000, to.git_head)) {
@@ -137,12 +138,19 @@ FileThen BroughtByGit::add_steps(std::vector<FileStep>& steps, FileThen now, con
   if (!steps.empty() && steps.back().before.is_same(next)) {
     steps.pop_back();  // that was taken back, as by "git merge --abort"
   } else {
+    // Git merges only what is committed. So the command has changed the file before that, too.
+    const bool is_mixed = !was_half_merged && now.exists() && now.id != committed_id(now.path);
     const bool is_settled = was_half_merged && next.exists();
     steps.push_back({.before = std::move(now),
                      .after = next,
-                     .whose = is_settled ? Whose::unclear : Whose::others});
+                     .whose = is_settled || is_mixed ? Whose::unclear : Whose::others});
   }
   return next;
+}
+
+std::string BroughtByGit::committed_id(const std::string& path) const {
+  return std::string(
+      trim(run_git(workspace_, {"rev-parse", "--verify", "-q", head_after_ + ":" + path}).text));
 }
 
 bool BroughtByGit::has_come_or_gone(const std::string& path) const {

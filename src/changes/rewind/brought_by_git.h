@@ -44,7 +44,11 @@ class BroughtByGit {
   using Changes = std::map<std::pair<std::string, std::string>, Change>;
 
   void add(const std::filesystem::path& workspace, const HistoryJump& jump);
+  // Git's id of the file in the current commit, as it was at the end.
+  std::string committed_id(const std::string& path) const;
 
+  std::filesystem::path workspace_;
+  std::string head_after_;
   std::vector<Changes> jumps_;
   std::map<std::string, std::string> renamed_;
   FilePaths settled_;

@@ -444,7 +444,13 @@ class Timeline {
       if (whose == Whose::turns) {
         row.past.perhaps_his.push_back({next.path, written == 0 ? at : std::min(written, at)});
       }
-      const bool is_unsure = row.is_cut_off || (!is_told && was_written_beside(written, since, at));
+      // Nobody has kept what was saved right before a late tool has removed it.
+      const bool is_lost =
+          !next.exists() && std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
+            return it.is_late && it.begin <= at && since <= it.end;
+          });
+      const bool is_unsure =
+          row.is_cut_off || is_lost || (!is_told && was_written_beside(written, since, at));
       if (is_unsure && !is_left_half()) whose = Whose::unclear;
     }
     steps.push_back({.before = std::move(now), .after = next, .whose = whose});

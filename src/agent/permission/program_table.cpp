@@ -1,7 +1,6 @@
 #include "agent/permission/program_table.h"
 
-#include <algorithm>
-#include <iterator>
+#include <unordered_map>
 
 #include "base/text/contains_any.h"
 #include "base/text/lines.h"
@@ -200,14 +199,17 @@ void for_each_option(std::string_view options, auto&& visit) {
 
 const ProgramRow* find_row(std::string_view name) {
   if (name.empty()) return nullptr;
-  const auto* found = std::ranges::find_if(kPrograms, [&](const ProgramRow& program) {
-    std::string_view names = program.names;
-    while (!names.empty()) {
-      if (take_until(' ', names) == name) return true;
+  // Each command of a line is looked up for each rule.
+  static const auto rows = [] {
+    std::unordered_map<std::string_view, const ProgramRow*> all;
+    for (const ProgramRow& row : kPrograms) {
+      for (std::string_view names = row.names; !names.empty();) {
+        all.try_emplace(take_until(' ', names), &row);
+      }
     }
-    return false;
-  });
-  if (found != std::end(kPrograms)) return found;
+    return all;
+  }();
+  if (const auto found = rows.find(name); found != rows.end()) return found->second;
   // As in "perl5". What passes for one that only reads has to be called just so.
   const std::size_t version = name.find_last_not_of("0123456789") + 1;
   const auto* row = version < name.size() ? find_row(name.substr(0, version)) : nullptr;

@@ -79,14 +79,15 @@ bool allows_command(std::string_view pattern, std::string_view text) {
   if (text == pattern) return true;
   if (pattern.find('*') == pattern.npos) return false;
   const ShellLine line = read_line(text);
+  const auto is_named = [&](const ShellCommand& command) {
+    const std::string words = text_of(command);
+    // "git log *" also means "git log".
+    return matches_wildcard(pattern, words) || matches_wildcard(pattern, words + " ");
+  };
+  if (!std::ranges::all_of(line.commands, is_named) || !has_all_said(line)) return false;
   // Who allows "sort *" thinks of sorting. He names "sort -o *" if it may write.
-  const bool means_more = std::ranges::any_of(read_line(pattern).commands, does_more);
-  return has_all_said(line) && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
-           const std::string words = text_of(command);
-           return (means_more || !does_more(command)) &&
-                  // "git log *" also means "git log".
-                  (matches_wildcard(pattern, words) || matches_wildcard(pattern, words + " "));
-         });
+  return std::ranges::none_of(line.commands, does_more) ||
+         std::ranges::any_of(read_line(pattern).commands, does_more);
 }
 
 bool concerns_command(std::string_view pattern, std::string_view line) {

@@ -239,8 +239,8 @@ struct Part {
 
 std::vector<Part> parts_of(const PermissionIntent& intent) {
   const auto* shell = intent.as<ExecShellIntent>();
-  const ShellLine line =
-      shell ? read_line(shell->command) : ShellLine{.is_clear = false, .only_starts = false};
+  if (!shell) return {{intent}};
+  const ShellLine line = read_line(shell->command);
   if (!has_all_said(line) || (shell->powershell && !line.is_clear)) return {{intent}};
   const bool has_deed = !std::ranges::all_of(line.commands, only_serves_others);
   std::vector<Part> parts;

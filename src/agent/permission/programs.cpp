@@ -7,7 +7,6 @@
 
 #include "agent/permission/git_call.h"
 #include "agent/permission/program_table.h"
-#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"

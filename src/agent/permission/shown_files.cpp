@@ -19,11 +19,9 @@
 #include "base/git/linked_tree.h"
 #include "base/process/environment.h"
 #include "base/text/lines.h"
-#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "search/files/path_filter.h"
 #include "search/files/walk_files.h"
-#include "settings/secret_places.h"
 
 namespace brask {
 

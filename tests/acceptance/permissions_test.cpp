@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 
-#include "agent/permission/judged_project.h"
+#include "agent/permission/test_project.h"
 #include "base/files/read_file.h"
 #include "base/test_file.h"
 #include "base/text/joined.h"
@@ -201,7 +201,7 @@ TEST_F(ChatTest, TheUsersKeysAreShownWhenHeSaysSo) {
 }
 
 // Agents of all kinds, each of which is told to run what stands in the one table.
-struct JudgedAgentsTest : testing::Test, JudgedProject {
+struct JudgedAgentsTest : testing::Test, TestProject {
   ModelServer model;
   RunningDaemon daemon{{{"HOME", home.path()},
                         {"BRASK_DATA_DIR", home / "app"},

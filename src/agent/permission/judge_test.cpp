@@ -7,8 +7,8 @@
 #include <fstream>
 
 #include "agent/permission/foreign_programs.h"
-#include "agent/permission/judged_project.h"
 #include "agent/permission/shown_files.h"
+#include "agent/permission/test_project.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
@@ -30,7 +30,7 @@ struct Elsewhere : LocalWorkspacePort {
   }
 };
 
-struct JudgeTest : testing::Test, JudgedProject {
+struct JudgeTest : testing::Test, TestProject {
   std::shared_ptr<WorkspacePort> workspace = std::make_shared<LocalWorkspacePort>(project.path());
 
   char judged(const Standing& standing, std::string_view tool,

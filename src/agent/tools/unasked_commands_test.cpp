@@ -7,8 +7,8 @@
 #include <set>
 
 #include "agent/permission/judge.h"
-#include "agent/permission/judged_project.h"
 #include "agent/permission/shown_files.h"
+#include "agent/permission/test_project.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
 #include "base/async/task.h"
@@ -192,7 +192,7 @@ TEST_F(UnaskedCommandsTest, ChangeNothing) {
 
 // What people look around with says the same to agents who have asked nobody.
 TEST(UnaskedCommands, SayTheSameAsOthers) {
-  const JudgedProject judged;
+  const TestProject judged;
   const auto shell = exec_command_tool();
   const auto run = [&](const std::string& line, bool unasked) {
     ToolBench bench;

@@ -16,7 +16,7 @@ namespace brask {
 
 // A project with a file that nobody is to read, one that nobody is to change, and a user who has
 // keys of his own and the settings of this program at home.
-struct JudgedProject {
+struct TestProject {
   const TemporaryDirectory home;
   const TestRepository project;
   const std::string old_home = ::getenv("HOME");
@@ -26,7 +26,7 @@ struct JudgedProject {
                                 {"Delete", "fixed.txt", PermissionEffect::deny},
                                 {"ExecCommand", "git push", PermissionEffect::deny}}};
 
-  JudgedProject() {
+  TestProject() {
     ::setenv("HOME", home.path().c_str(), 1);
     ::setenv("BRASK_DATA_DIR", (home / "app").c_str(), 1);
     ::setenv("MY_API_KEY", "0123456789", 1);
@@ -46,7 +46,7 @@ struct JudgedProject {
     project.git({"config", "alias.st", "status -s"});
     project.write("notes.txt", "WORD, too\n");
   }
-  ~JudgedProject() {
+  ~TestProject() {
     ::setenv("HOME", old_home.c_str(), 1);
     ::unsetenv("BRASK_DATA_DIR");
     ::unsetenv("MY_API_KEY");

@@ -107,9 +107,13 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
     const auto there = around.are_here() ? nearest_repository(git.directory) : std::nullopt;
     const auto ours = nearest_repository(paths.root().here().value_or(""));
     if (!there || (ours && there->shared == ours->shared)) return false;
-    return git.only_reads()
-               ? names_programs(git.subcommand(), git.directory, GitRunner::others, around)
-               : strange_part(git.directory).has_value();
+    try {
+      return git.only_reads()
+                 ? names_programs(git.subcommand(), git.directory, GitRunner::others, around)
+                 : strange_part(git.directory).has_value();
+    } catch (const Failure&) {
+      return true;  // git can't read what is there, and so the user is asked
+    }
   };
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto git = walk.git_call(command, place);

@@ -338,6 +338,9 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   const std::string there = unpacked.path();
   brask::run({.program = "git", .arguments = {"init", "-q", there}});
   EXPECT_EQ(run_in("cd " + there + " && git status", ""), 'y');
+  std::ofstream(there + "/.git/index") << "damaged";
+  EXPECT_EQ(run_in("cd " + there + " && git add a", ""), '?');
+  std::filesystem::remove(there + "/.git/index");
   brask::run({.program = "git", .arguments = {"-C", there, "config", "core.fsmonitor", "./x"}});
   for (const std::string& line : {"cd " + there + " && git status", "git -C " + there + " log -1",
                                   "cd " + there + "; git commit -am x"}) {

@@ -49,13 +49,14 @@ std::uint64_t milliseconds(const std::string& time) {
   return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
 }
 
+std::uint64_t end_of(const DaemonBackgroundJobView& job) {
+  return job.is_running() ? now_ms() : milliseconds(job.finished_at.value_or(job.updated_at));
+}
+
 std::vector<OwnWork::Span> jobs_of(const BackgroundJobs& jobs, const std::string& session) {
   std::vector<OwnWork::Span> spans;
   for (const auto& job : jobs.all()) {
-    if (job->session_id != session) continue;
-    spans.push_back({milliseconds(job->started_at),
-                     job->finished_at ? milliseconds(*job->finished_at)
-                                      : static_cast<std::uint64_t>(unix_milliseconds())});
+    if (job->session_id == session) spans.push_back({milliseconds(job->started_at), end_of(*job)});
   }
   return spans;
 }
@@ -179,16 +180,13 @@ BackgroundWork::BackgroundWork(Services& services)
     }
     std::vector<SessionHold::Span> spans;
     if (const auto since = end_all_left(session, turns, helpers)) {
-      spans.push_back({.begin_ms = static_cast<std::uint64_t>(*since) * 1000,
-                       .end_ms = static_cast<std::uint64_t>(unix_milliseconds())});
+      spans.push_back({.begin_ms = static_cast<std::uint64_t>(*since) * 1000, .end_ms = now_ms()});
     }
     jobs.end_turns(session, turns);
     for (const auto& job : jobs.all()) {
       const bool is_theirs = job->session_id == session && turns.contains(job->turn);
-      const std::uint64_t end =
-          job->is_running() ? now_ms() : milliseconds(job->finished_at.value_or(job->updated_at));
       spans.push_back({.begin_ms = milliseconds(job->started_at),
-                       .end_ms = end,
+                       .end_ms = end_of(*job),
                        .folder_of_others = is_theirs ? "" : job->cwd,
                        .has_ended = job->status == BackgroundJobStatus::completed ||
                                     job->status == BackgroundJobStatus::failed});

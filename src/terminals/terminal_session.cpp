@@ -220,16 +220,15 @@ void TerminalSession::follow_command(const fs::path& folder, std::uint64_t begun
     auto turn = std::optional(writing_.lock());  // so all is typed
     const auto terminal = state_.lock()->terminal;
     const std::uint64_t now = unix_milliseconds();
-    const bool is_recent = now < typed_at_ + kTyping;
     const bool is_over =
-        !terminal || closed.cancelled() ||
+        !terminal || closed.cancelled() || now >= typed_at_ + kTyping ||
         (now > typed_at_ + kOnItsWay.count() && ::tcgetpgrp(terminal->get()) == pid_ &&
-         (!is_recent || (!echoes(*terminal) && !has_unread(*terminal) && jobs_of(pid_) == jobs)));
+         !echoes(*terminal) && !has_unread(*terminal) && jobs_of(pid_) == jobs);
     if (!is_over && now < noted + kNextNote) continue;
-    const bool goes_on = is_followed_ = !is_over && is_recent;
+    is_followed_ = !is_over;
     turn.reset();
     plan_.note_command(folder, noted, now);
-    if (!goes_on) return;
+    if (is_over) return;
     noted = now;
   }
 }

@@ -220,8 +220,6 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                              }});
   lifecycle.later.push_back(
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
-  lifecycle.later.push_back({"What was taken back in deleted chats",
-                             [&] { services.reviews.undos().forget_old_chats(); }});
   lifecycle.later.push_back(
       {"Working trees of chats", [&] { services.worktrees.keep_all_apart(); }});
   lifecycle.later.push_back(

@@ -238,6 +238,7 @@ void ReviewStore::forget_deleted() {
   for (const fs::path& records : all_records()) {
     attempt("changes", "Steps of deleted chats stay", [&] { TurnSteps::forget_retired(records); });
   }
+  undos_.forget_old_chats();
 }
 
 OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {

@@ -38,20 +38,21 @@ Json trust_report(const PanelGit& git) {
   const Output top = git.run({"rev-parse", "--show-toplevel"});
   const std::string detail = top.status.success() ? "" : git_complaint(top);
   std::optional<std::string> refused;
+  const char* reason = "It has hooks or settings of its own that may start programs";
   // Looks work all the same, but not all that the user may ask for.
   attempt("git", "Nobody knows what " + directory + " brings along", [&] {
     refused = strange_part(directory);
-    const auto git = nearest_repository(directory);
-    const bool is_open = git && !has_yes(*git) && asked_about.lock()->contains(git->top);
-    if (!refused && is_open) refused = git->top;
+    const auto tree = nearest_repository(directory);
+    const bool is_open = tree && !has_yes(*tree) && asked_about.lock()->contains(tree->top);
+    if (!refused && is_open) {
+      refused = tree->top;
+      reason = "Git is to fetch missing files or to push to a folder. Both may start programs";
+    }
   });
   const bool is_another_users = is_ownership_refusal(detail);
   if (is_another_users) refused = classify_command_failure(directory, detail).about;
   if (refused) {
-    constexpr const char* kBrings =
-        "It has hooks or settings of its own that may start programs, or is about to push to a "
-        "folder, which may";
-    return report("trust_required", *refused, detail.empty() ? kBrings : detail,
+    return report("trust_required", *refused, detail.empty() ? reason : detail,
                   is_another_users ? Json(manual_trust_command(*refused)) : Json());
   }
   if (top.status.success()) return report("trusted", top.text.substr(0, top.text.size() - 1));

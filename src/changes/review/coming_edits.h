@@ -22,8 +22,8 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
                                    const std::string& path, const std::optional<std::string>& left,
                                    const std::function<std::string()>& read);
 
-// The tool has ended: puts on record what has become of a file that was kept so, and that had come
-// at that moment. `steps` has what all sessions have done since before that.
+// The tool has ended: puts on record what has become of a file that was kept so. `steps` has what
+// all sessions have done since before that.
 void record_kept(OpenReview& review, NewEdits& edits, const std::filesystem::path& kept,
                  const std::vector<TurnSteps>& steps);
 

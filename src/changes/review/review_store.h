@@ -100,7 +100,8 @@ class ReviewStore {
   // The session is deleted, and nobody can decide on its edits any more. What can't be removed
   // stays.
   void forget(const std::string& session_id);
-  // What deleted sessions have done is forgotten some months later. Never throws.
+  // What deleted sessions have done is forgotten some months later, and what was taken back in them
+  // after some weeks. Never throws.
   void forget_deleted();
 
   const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }

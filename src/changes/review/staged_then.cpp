@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <set>
+#include <string>
 
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -50,13 +52,15 @@ Staged staged_before(const Index& index, const std::vector<CheckpointSnapshot>& 
       files[at] = &it;
     }
   }
-  std::optional<std::string> changed;  // git looks at all files for these
+  std::optional<std::set<std::string>> changed;  // git looks at all files for these
   const auto is_changed = [&](const std::string& path) {
     if (!changed) {
-      changed =
+      const std::string listed =
           git_bytes(index.top, {"ls-files", "-z", "--modified", "--others", "--exclude-standard"});
+      const auto names = split_records(listed);
+      changed.emplace(names.begin(), names.end());
     }
-    return std::ranges::count(split_records(*changed), path) > 0;
+    return changed->contains(path);
   };
   const fs::path top = without_links(index.top);
   for (auto& [path, files] : seen) {

@@ -121,7 +121,11 @@ def conflict_settled_by_him():
         assert "<<<<" in day.text("venues.txt")
         day.write({"venues.txt": SONG.replace("verse 6", "both 6")})
         for command, more in (("git_add_files", {"files": ["venues.txt"]}), ("git_commit", {"message": "Merge"}), ("git_push", {})):
-            day.window(command, repositoryPath=day.project, **more)
+            try:
+                day.window(command, repositoryPath=day.project, **more)
+            except Refused:  # a push to a folder waits for his yes
+                day.window("git_trust_repository", repositoryPath=day.project)
+                day.window(command, repositoryPath=day.project, **more)
         done = day.go_back(chat, idea)
         day.has("fees.py", "def fees"); day.has("venues.txt", "both 6"); day.has("tour.txt", "Bens 12")
         day.lacks("tour.txt", "idea")

@@ -32,9 +32,8 @@ FilePaths removed_since(const fs::path& workspace, const std::string& parted,
 }  // namespace
 
 BroughtByGit::BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from,
-                           const CheckpointSnapshot& to)
-    : workspace_(from.workspace_path), head_after_(to.git_head.value_or("")) {
-  const fs::path& workspace = workspace_;
+                           const CheckpointSnapshot& to) {
+  const fs::path workspace = from.workspace_path;
   try {
     for (const HistoryJump& it :
          log.between(from.git_head, from.whole_until() / 1000, to.git_head)) {
@@ -56,6 +55,13 @@ BroughtByGit::BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from
   };
   note_half_merged(from, half_merged_before_);
   note_half_merged(to, half_merged_after_);
+  if (half_merged_after_.empty()) return;
+  const std::string commit = to.git_head.value_or("");
+  const std::string told = run_git(workspace, {"ls-tree", "-r", "-z", commit}).text;
+  for (std::string_view path : split_records(told)) {  // "100644 blob {id}\t{path}"
+    const std::string_view facts = take_until('\t', path);
+    committed_.emplace(path, facts.substr(facts.rfind(' ') + 1));
+  }
 }
 
 void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
@@ -139,18 +145,13 @@ FileThen BroughtByGit::add_steps(std::vector<FileStep>& steps, FileThen now, con
     steps.pop_back();  // that was taken back, as by "git merge --abort"
   } else {
     // Git merges only what is committed. So the command has changed the file before that, too.
-    const bool is_mixed = !was_half_merged && now.exists() && now.id != committed_id(now.path);
+    const bool is_mixed = !was_half_merged && now.exists() && now.id != committed_[now.path];
     const bool is_settled = was_half_merged && next.exists();
     steps.push_back({.before = std::move(now),
                      .after = next,
                      .whose = is_settled || is_mixed ? Whose::unclear : Whose::others});
   }
   return next;
-}
-
-std::string BroughtByGit::committed_id(const std::string& path) const {
-  return std::string(
-      trim(run_git(workspace_, {"rev-parse", "--verify", "-q", head_after_ + ":" + path}).text));
 }
 
 bool BroughtByGit::has_come_or_gone(const std::string& path) const {

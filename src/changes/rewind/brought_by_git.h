@@ -44,16 +44,14 @@ class BroughtByGit {
   using Changes = std::map<std::pair<std::string, std::string>, Change>;
 
   void add(const std::filesystem::path& workspace, const HistoryJump& jump);
-  // Git's id of the file in the current commit, as it was at the end.
-  std::string committed_id(const std::string& path) const;
 
-  std::filesystem::path workspace_;
-  std::string head_after_;
   std::vector<Changes> jumps_;
   std::map<std::string, std::string> renamed_;
   FilePaths settled_;
   // Files that git had in its index in the middle of a merge or the like, at both moments.
   FilePaths half_merged_before_, half_merged_after_;
+  // Git's ids of all files in the commit at the end, where it was in the middle of that.
+  std::map<std::string, std::string> committed_;
   Whose whose_ = Whose::others;
 };
 

@@ -2,14 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
-#include <limits>
 #include <system_error>
 
 #include "base/files/is_within.h"
 #include "base/files/temporary_directory.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
-#include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/file_lists.h"
 

@@ -11,7 +11,6 @@
 #include "base/containers/add_once.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/files/change_time.h"
 #include "base/git/parked.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"

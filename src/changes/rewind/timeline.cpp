@@ -12,7 +12,6 @@
 #include "base/git/history_log.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
-#include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"

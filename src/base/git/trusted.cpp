@@ -3,11 +3,9 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <set>
 #include <system_error>
 #include <utility>
 
-#include "base/async/guarded.h"
 #include "base/crypto/hash.h"
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
@@ -22,12 +20,9 @@ namespace fs = std::filesystem;
 namespace {
 
 fs::path& notes() {
-  static auto& directory = *new fs::path;
+  static auto& directory = *new fs::path("/dev/null");  // nothing is there
   return directory;
 }
-
-// For a process without a place for notes.
-auto& said_yes = *new Guarded<std::set<std::string>>;
 
 // Another one at the same place has another, but not one that is renamed. On a disk that doesn't
 // know when it was made it has one by its place.
@@ -48,8 +43,7 @@ bool has_yes(const GitDirectories& git) {
   for (std::size_t end = place.size(); end != place.npos;
        end = std::min(place.rfind("/modules/"), place.rfind("/worktrees/"))) {
     place.resize(end);
-    const std::string name = name_of(place);
-    if (notes().empty() ? said_yes.lock()->contains(name) : fs::exists(notes() / name)) return true;
+    if (fs::exists(notes() / name_of(place), is_missing)) return true;
   }
   return false;
 }
@@ -85,13 +79,7 @@ bool trust(const fs::path& directory) {
   const auto parts = parts_of(directory);
   for (const GitDirectories& git : parts) {
     if (is_of_another_tree(git)) return false;
-    if (has_yes(git)) continue;
-    const std::string name = name_of(fs::canonical(git.shared));
-    if (notes().empty()) {
-      said_yes.lock()->insert(name);
-    } else {
-      create_file(notes() / name, "", kOwnerOnly);
-    }
+    if (!has_yes(git)) create_file(notes() / name_of(fs::canonical(git.shared)), "", kOwnerOnly);
   }
   return !parts.empty();
 }
@@ -103,10 +91,9 @@ KeysOfUser& keys_of_user() {
 
 void keep_trust_in(const fs::path& directory, KeysOfUser keys) {
   keys_of_user() = std::move(keys);
-  attempt("git", "Nobody notes which repositories are trusted", [&] {
-    make_private_directory(directory);
-    notes() = directory;
-  });
+  notes() = directory;
+  attempt("git", "Nobody notes which repositories are trusted",
+          [&] { make_private_directory(directory); });
 }
 
 }  // namespace brask

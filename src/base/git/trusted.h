@@ -40,8 +40,7 @@ struct KeysOfUser {
 };
 KeysOfUser& keys_of_user();
 
-// Where it is noted, for nobody else. To be called once, while the process has one thread only. A
-// process without such a place forgets it at its end.
+// Where it is noted, for nobody else. To be called once, while the process has one thread only.
 void keep_trust_in(const std::filesystem::path& directory, KeysOfUser keys);
 
 }  // namespace brask

@@ -54,12 +54,14 @@ bool is_harmless(const std::string& setting) {
   return kHarmless.find(" " + setting + " ") != kHarmless.npos;
 }
 
+// Git knows their names, also in a folder that nobody can list.
 bool has_hooks(const fs::path& folder) {
-  return std::ranges::any_of(entries_in(folder), [](const fs::path& hook) {
-    std::error_code error;
-    return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
-           ::access(hook.c_str(), X_OK) == 0;
-  });
+  std::error_code error;
+  return (fs::exists(folder, error) && ::access(folder.c_str(), R_OK) != 0) ||
+         std::ranges::any_of(entries_in(folder), [&](const fs::path& hook) {
+           return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
+                  ::access(hook.c_str(), X_OK) == 0;
+         });
 }
 
 // What a file includes counts as well: only git itself knows where it is.
@@ -102,7 +104,7 @@ bool has_hooks_in_tree(const fs::path& top) {
 bool hides_any(const GitDirectories& git, ItsPrograms runs) {
   std::error_code is_gone;
   const fs::path repository = fs::weakly_canonical(git.shared, is_gone);
-  // Git takes up no other tree that is set apart, and these keep settings for longer.
+  // Git takes up none of the other trees, and those that are set apart keep settings for longer.
   const fs::path apart = repository / kApart, trees = repository / "worktrees";
   std::vector<fs::path> folders = {repository};
   if (git.is_apart()) folders.push_back(settings_directory(git.own));
@@ -113,9 +115,10 @@ bool hides_any(const GitDirectories& git, ItsPrograms runs) {
     // A folder itself says which of its entries are links. There may be a file for each branch.
     for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
       const fs::path &place = it->path(), name = place.filename();
-      const bool is_link = it->is_symlink(is_gone), is_note = name == "commondir";
+      const bool is_link = it->is_symlink(is_gone);
+      const bool is_note = name == "commondir" && folder.parent_path() != trees;
       if ((is_note || name == "objects") && has_any(folder, runs)) return true;
-      if (is_link || (is_note && folder.parent_path() != trees)) {
+      if (is_link || is_note) {
         const fs::path target =
             is_link ? folder / fs::read_symlink(place, is_gone) : settings_directory(folder);
         const fs::path real = fs::weakly_canonical(target, is_gone);
@@ -124,7 +127,7 @@ bool hides_any(const GitDirectories& git, ItsPrograms runs) {
         folders.push_back(place);
       }
     }
-    if (error == std::errc::permission_denied) return true;  // git knows the names in there
+    if (error == std::errc::permission_denied) return true;  // git knows what is in there
   }
   return false;
 }

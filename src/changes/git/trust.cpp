@@ -6,6 +6,7 @@
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/trusted.h"
+#include "base/process/cage.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -42,10 +43,11 @@ Json trust_report(const PanelGit& git) {
     return report("trust_required", refused, detail, manual_trust_command(refused));
   }
   const auto tree = nearest_repository(directory);
-  const auto questions = *asked_about.lock();
-  const auto asked = questions.find(tree ? tree->top : "");
-  if (asked != questions.end() && !has_yes(*tree)) {
-    return report("trust_required", tree->top, asked->second);
+  if (tree && !has_yes(*tree)) {
+    // Nobody has asked him when chats keep nothing there for going back.
+    if (!Cage::exists() && is_strange(*tree, ItsPrograms::all_but_hooks)) question_about(tree->top);
+    const std::string reason = (*asked_about.lock())[tree->top];
+    if (!reason.empty()) return report("trust_required", tree->top, reason);
   }
   if (top.status.success()) return report("trusted", top.text.substr(0, top.text.size() - 1));
   if (is_missing_repository_message(detail)) return report("not_a_repository", directory, detail);

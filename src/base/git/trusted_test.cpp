@@ -86,30 +86,30 @@ TEST_F(TrustTest, IsAskedOfNobodyWhereNothingWouldRun) {
 
 TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
   int number = 0;
-  for (
-      const std::string brought :
-      {"cp $(which true) .git/hooks/pre-commit", "git config core.hooksPath hooks",
-       "git config filter.lfs.clean 'git-lfs clean -- %f; ./x'", "git config core.sshCommand ./x",
-       "git config core.fsmonitor ./x", "git config remote.origin.uploadpack ./x",
-       "git config credential.helper '!./x'", "git config submodule.x.update '!./x'",
-       "git config new.program ./x",
-       "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
-       "printf '[Core \"\"] # [user]\nGITPROXY=\\\n./x' >> .git/config",
-       "git config includeIf.onbranch:later.path ../more",
-       "git config branch.main.mergeOptions '-F ../x'",
-       "git config rebase.instructionFormat '%s%nexec ./x'", "ln -sf ../../../later .git/logs/HEAD",
-       "ln -s ../../../../later .git/objects/info/commit-graph",
-       "git clone -q --bare . .git/modules/deep/part; git -C .git/modules/deep/part config "
-       "filter.x.smudge ./x",
-       // Submodules that git has kept, and whose settings lie where it has others.
-       "mkdir .git/modules; git init -q --bare .git/brask-apart/z; ln -s ../brask-apart/z "
-       ".git/modules/part; git -C .git/modules/part config filter.x.smudge ./x",
-       "git init -q --bare .git/objects/ab/z; git -C .git/objects/ab/z config filter.x.smudge ./x; "
-       "mkdir -p .git/modules/part; echo ../../objects/ab/z > .git/modules/part/commondir",
-       "git init -q --bare .git/brask-apart/z; git -C .git/brask-apart/z config filter.x.smudge "
-       "./x; mkdir -p .git/modules/part; echo ../../brask-apart/z > .git/modules/part/commondir",
-       "rm -r .git; cp -r ../repository/.git docs",
-       "git clone -q ../repository part; git add part; git -C part config core.editor ./x"}) {
+  for (const std::string brought :
+       {"cp $(which true) .git/hooks/pre-commit", "git config core.hooksPath hooks",
+        "git config filter.lfs.clean 'git-lfs clean -- %f; ./x'", "git config core.sshCommand ./x",
+        "git config core.fsmonitor ./x", "git config remote.origin.uploadpack ./x",
+        "git config credential.helper '!./x'", "git config submodule.x.update '!./x'",
+        "git config new.program ./x",
+        "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
+        "printf '[Core \"\"] # [user]\nGITPROXY=\\\n./x' >> .git/config",
+        "git config includeIf.onbranch:later.path ../more",
+        "git config branch.main.mergeOptions '-F ../x'",
+        "git config rebase.instructionFormat '%s%nexec ./x'",
+        "ln -sf ../../../later .git/logs/HEAD",
+        "ln -s ../../../../later .git/objects/info/commit-graph",
+        "git clone -q --bare . .git/modules/deep/part; git -C .git/modules/deep/part config "
+        "filter.x.smudge ./x",
+        // Submodules that git has kept, and whose settings lie where it has others.
+        "git init -q --bare .git/brask-apart/z; git -C .git/brask-apart/z config core.editor ./x; "
+        "mkdir .git/modules; ln -s ../brask-apart/z .git/modules/part",
+        "git init -q --bare .git/brask-apart/z; git -C .git/brask-apart/z config core.editor ./x; "
+        "mkdir -p .git/modules/part; echo ../../brask-apart/z > .git/modules/part/commondir",
+        "git init -q --bare .git/objects/ab/z; git -C .git/objects/ab/z config core.editor ./x; "
+        "mkdir -p .git/modules/part; echo ../../objects/ab/z > .git/modules/part/commondir",
+        "rm -r .git; cp -r ../repository/.git docs",
+        "git clone -q ../repository part; git add part; git -C part config core.editor ./x"}) {
     const std::string place = std::to_string(++number);
     sh("git clone -q . ../" + place + "; cd ../" + place + "; " + brought);
     const std::string inside = place + (fs::exists(outside / place / "docs") ? "/docs" : "");

@@ -64,7 +64,7 @@ bool may_shift(const ShellLine& line) {
 }  // namespace
 
 bool names_programs(std::string_view subcommand, const path& directory, GitRunner runner,
-                    const Surroundings& around) {
+                    const Surroundings& around) try {
   // With these git looks at files of the working tree, and not only at what it has stored.
   constexpr std::string_view kLookAtFiles[] = {"status", "diff", "blame", "ls-files", "describe"};
   if (runner == GitRunner::others && around.are_here()) {
@@ -78,6 +78,8 @@ bool names_programs(std::string_view subcommand, const path& directory, GitRunne
   }
   return (runner == GitRunner::others || contains(kLookAtFiles, subcommand)) &&
          has_such_settings(directory, runner, around);
+} catch (const Failure&) {
+  return true;  // git can't read what is there
 }
 
 std::vector<std::string> meant_by_aliases(const std::string& text, const path& directory,

@@ -3,9 +3,9 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <set>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -54,12 +54,14 @@ bool is_harmless(const std::string& setting) {
   return kHarmless.find(" " + setting + " ") != kHarmless.npos;
 }
 
+// Git knows their names, also in a folder that nobody can list.
 bool has_hooks(const fs::path& folder) {
-  return std::ranges::any_of(entries_in(folder), [](const fs::path& hook) {
-    std::error_code error;
-    return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
-           ::access(hook.c_str(), X_OK) == 0;
-  });
+  std::error_code error;
+  return (fs::exists(folder, error) && ::access(folder.c_str(), R_OK) != 0) ||
+         std::ranges::any_of(entries_in(folder), [&](const fs::path& hook) {
+           return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
+                  ::access(hook.c_str(), X_OK) == 0;
+         });
 }
 
 // What a file includes counts as well: only git itself knows where it is.
@@ -96,37 +98,36 @@ bool has_hooks_in_tree(const fs::path& top) {
   });
 }
 
-// Whether there is more in a repository, by its real path, than it has for all. Git keeps
-// submodules there, and takes them up again with a branch that has them. And it writes behind
-// links, such as the name of a branch into a log: one that leads out may have it write anywhere.
-bool hides_any(const fs::path& repository, ItsPrograms runs) {
-  // Below these, and "objects/12", all files are named by what they hold.
-  static const std::set<fs::path> kMany = {"annex/objects", "lfs/objects"};
+// Whether there is more in a repository than it has for all, wherever it lies. Git keeps submodules
+// there, and takes them up again with a branch that has them. And it writes behind links, such as
+// the name of a branch into a log: one that leads out may have it write anywhere.
+bool hides_any(const GitDirectories& git, ItsPrograms runs) {
+  std::error_code is_gone;
+  const fs::path repository = fs::weakly_canonical(git.shared, is_gone);
+  // Git takes up none of the other trees, and those that are set apart keep settings for longer.
+  const fs::path apart = repository / kApart, trees = repository / "worktrees";
   std::vector<fs::path> folders = {repository};
+  if (git.is_apart()) folders.push_back(settings_directory(git.own));
   while (!folders.empty()) {
     const fs::path folder = std::move(folders.back());
     folders.pop_back();
-    std::error_code error, is_gone;
-    const bool has_objects = folder == repository / "objects";
+    std::error_code error;
     // A folder itself says which of its entries are links. There may be a file for each branch.
     for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
       const fs::path &place = it->path(), name = place.filename();
-      // Git takes up none of the trees that are set apart, and these keep settings for longer.
-      const bool is_apart = folder.parent_path() == repository / kApart;
-      if (name == "objects" && !is_apart && has_any(folder, runs)) return true;
-      // A submodule may have its settings elsewhere.
-      if (name == "commondir" &&
-          !is_within(fs::weakly_canonical(settings_directory(folder), is_gone), repository)) {
-        return true;
-      }
-      if (it->is_symlink(is_gone)) {
-        const fs::path target = folder / fs::read_symlink(place, is_gone);
-        if (!is_within(fs::weakly_canonical(target, is_gone), repository)) return true;
-      } else if (it->is_directory(is_gone) && !(has_objects && name.native().size() == 2) &&
-                 !kMany.contains(place.lexically_relative(repository))) {
+      const bool is_link = it->is_symlink(is_gone);
+      const bool is_note = name == "commondir" && folder.parent_path() != trees;
+      if ((is_note || name == "objects") && has_any(folder, runs)) return true;
+      if (is_link || is_note) {
+        const fs::path target =
+            is_link ? folder / fs::read_symlink(place, is_gone) : settings_directory(folder);
+        const fs::path real = fs::weakly_canonical(target, is_gone);
+        if (!is_within(real, repository) || is_within(real, apart)) return true;
+      } else if (place != apart && it->is_directory(is_gone)) {
         folders.push_back(place);
       }
     }
+    if (error == std::errc::permission_denied) return true;  // git knows what is in there
   }
   return false;
 }
@@ -134,14 +135,9 @@ bool hides_any(const fs::path& repository, ItsPrograms runs) {
 }  // namespace
 
 bool brings_programs(const GitDirectories& git, ItsPrograms runs) {
-  // A tree that is set apart has settings of its own, and links to the rest.
-  const std::set places = {git.shared, settings_directory(git.own), git.own};
-  const auto brings_any = [&](const fs::path& it) { return has_any(it, runs); };
-  std::error_code is_gone;
-  return std::ranges::any_of(places, brings_any) ||
+  return has_any(settings_directory(git.own), runs) || has_any(git.own, runs) ||
          (runs == ItsPrograms::all && has_hooks_in_tree(git.top)) ||
-         (runs != ItsPrograms::filters &&
-          hides_any(fs::weakly_canonical(git.shared, is_gone), runs));
+         (runs != ItsPrograms::filters && hides_any(git, runs));
 }
 
 }  // namespace brask

@@ -16,6 +16,13 @@
 
 namespace brask {
 
+// What tests trust, they forget at their end.
+inline const bool kKeepsTrust = [] {
+  static const TemporaryDirectory notes;
+  keep_trust_in(notes.path(), {});
+  return true;
+}();
+
 // On the branch "main", without a commit. Whatever the user's own git is told to do doesn't
 // matter here.
 class TestRepository {

@@ -3,13 +3,10 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <set>
 #include <system_error>
 #include <utility>
 
-#include "base/async/guarded.h"
 #include "base/crypto/hash.h"
-#include "base/files/is_within.h"
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
 #include "base/git/brought_programs.h"
@@ -23,16 +20,8 @@ namespace fs = std::filesystem;
 namespace {
 
 fs::path& notes() {
-  static auto& directory = *new fs::path;
+  static auto& directory = *new fs::path("/dev/null");  // nothing is there
   return directory;
-}
-
-// For a process without a place for notes.
-auto& said_yes = *new Guarded<std::set<std::string>>;
-
-KeysOfUser& known_keys() {
-  static auto& keys = *new KeysOfUser;
-  return keys;
 }
 
 // Another one at the same place has another, but not one that is renamed. On a disk that doesn't
@@ -45,31 +34,16 @@ std::string name_of(const fs::path& place) {
                     (has_birth ? std::to_string(found.stx_btime.tv_nsec) : place.native()));
 }
 
-std::string real_place(const GitDirectories& git) {
-  std::error_code is_missing;
-  return fs::weakly_canonical(git.shared, is_missing);
-}
-
-void note_yes(const GitDirectories& git) {
-  if (has_yes(git)) return;
-  const std::string name = name_of(real_place(git));
-  if (notes().empty()) {
-    said_yes.lock()->insert(name);
-  } else {
-    create_file(notes() / name, "", kOwnerOnly);
-  }
-}
-
 }  // namespace
 
 bool has_yes(const GitDirectories& git) {
+  std::error_code is_missing;
+  std::string place = fs::weakly_canonical(git.shared, is_missing);
   // Submodules lie in the repository to which they belong, or with one of its linked trees.
-  std::string place = real_place(git);
   for (std::size_t end = place.size(); end != place.npos;
        end = std::min(place.rfind("/modules/"), place.rfind("/worktrees/"))) {
     place.resize(end);
-    const std::string name = name_of(place);
-    if (notes().empty() ? said_yes.lock()->contains(name) : fs::exists(notes() / name)) return true;
+    if (fs::exists(notes() / name_of(place), is_missing)) return true;
   }
   return false;
 }
@@ -80,20 +54,15 @@ bool is_strange(const GitDirectories& git, ItsPrograms runs) {
 
 std::vector<GitDirectories> parts_of(const fs::path& directory) {
   std::vector<GitDirectories> parts;
-  std::set<fs::path> seen;  // whoever has written an index can name any place
-  std::vector<fs::path> places = {directory};
-  while (!places.empty()) {
-    const auto git = nearest_repository(places.back());
-    places.pop_back();
-    if (!git || !seen.insert(git->top).second) continue;
-    parts.push_back(*git);
-    if (is_of_another_tree(*git)) continue;
-    for (const std::string& name : submodules_in(git->own)) {
-      std::error_code error;
-      const fs::path place = git->top / name;
-      // Git goes behind no link. One that lies elsewhere is no part.
-      const bool is_there = is_within(place, git->top) && fs::canonical(place, error) == place;
-      if (is_there && fs::exists(place / ".git", error)) places.push_back(place);
+  if (const auto git = nearest_repository(directory)) parts.push_back(*git);
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const GitDirectories git = parts[i];
+    if (is_of_another_tree(git)) continue;
+    for (const std::string& name : submodules_in(git.own)) {
+      // Whoever has written an index can name any place, but git goes behind no link.
+      const fs::path place = git.top / fs::path(name).relative_path();
+      const auto part = nearest_repository(place);
+      if (part && part->top == place) parts.push_back(*part);
     }
   }
   return parts;
@@ -107,23 +76,24 @@ std::optional<fs::path> strange_part(const fs::path& directory, ItsPrograms runs
 }
 
 bool trust(const fs::path& directory) {
-  std::optional<fs::path> part = directory;
-  for (; part; part = strange_part(directory)) {
-    const auto git = nearest_repository(*part);
-    if (!git || is_of_another_tree(*git)) return false;
-    note_yes(*git);
+  const auto parts = parts_of(directory);
+  for (const GitDirectories& git : parts) {
+    if (is_of_another_tree(git)) return false;
+    if (!has_yes(git)) create_file(notes() / name_of(fs::canonical(git.shared)), "", kOwnerOnly);
   }
-  return true;
+  return !parts.empty();
+}
+
+KeysOfUser& keys_of_user() {
+  static auto& keys = *new KeysOfUser;
+  return keys;
 }
 
 void keep_trust_in(const fs::path& directory, KeysOfUser keys) {
-  known_keys() = std::move(keys);
-  attempt("git", "Nobody notes which repositories are trusted", [&] {
-    make_private_directory(directory);
-    notes() = directory;
-  });
+  keys_of_user() = std::move(keys);
+  notes() = directory;
+  attempt("git", "Nobody notes which repositories are trusted",
+          [&] { make_private_directory(directory); });
 }
-
-const KeysOfUser& keys_of_user() { return known_keys(); }
 
 }  // namespace brask

@@ -26,9 +26,9 @@ std::vector<GitDirectories> parts_of(const std::filesystem::path& directory);
 std::optional<std::filesystem::path> strange_part(const std::filesystem::path& directory,
                                                   ItsPrograms runs = ItsPrograms::all);
 
-// Notes his yes to the repository around a directory, and to all that strange_part() finds there.
-// Gives false where ".git" leads to the repository of another working tree: he would be asked about
-// one, and mean the other.
+// Notes his yes to the repository around a directory, and to its submodules. Gives false where
+// ".git" leads to the repository of another working tree: he would be asked about one, and mean the
+// other.
 bool trust(const std::filesystem::path& directory);
 
 // Who knows the user's keys, which strangers don't get to see.
@@ -38,10 +38,9 @@ struct KeysOfUser {
   };
   std::function<Environment(Environment)> without = std::identity();
 };
-const KeysOfUser& keys_of_user();
+KeysOfUser& keys_of_user();
 
-// Where it is noted, for nobody else. To be called once, while the process has one thread only. A
-// process without such a place forgets it at its end.
+// Where it is noted, for nobody else. To be called once, while the process has one thread only.
 void keep_trust_in(const std::filesystem::path& directory, KeysOfUser keys);
 
 }  // namespace brask

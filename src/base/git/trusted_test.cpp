@@ -101,6 +101,13 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
         "ln -s ../../../../later .git/objects/info/commit-graph",
         "git clone -q --bare . .git/modules/deep/part; git -C .git/modules/deep/part config "
         "filter.x.smudge ./x",
+        // Submodules that git has kept, and whose settings lie where it has others.
+        "git init -q --bare .git/brask-apart/z; git -C .git/brask-apart/z config core.editor ./x; "
+        "mkdir .git/modules; ln -s ../brask-apart/z .git/modules/part",
+        "git init -q --bare .git/brask-apart/z; git -C .git/brask-apart/z config core.editor ./x; "
+        "mkdir -p .git/modules/part; echo ../../brask-apart/z > .git/modules/part/commondir",
+        "git init -q --bare .git/objects/ab/z; git -C .git/objects/ab/z config core.editor ./x; "
+        "mkdir -p .git/modules/part; echo ../../objects/ab/z > .git/modules/part/commondir",
         "rm -r .git; cp -r ../repository/.git docs",
         "git clone -q ../repository part; git add part; git -C part config core.editor ./x"}) {
     const std::string place = std::to_string(++number);

@@ -72,7 +72,11 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
   const auto tree = nearest_repository(directory_);
   const bool needs_yes = complaint.find("from promisor remote") != complaint.npos ||
                          complaint.find("transport 'file' not allowed") != complaint.npos;
-  if (needs_yes && tree && !has_yes(*tree)) return Failure(question_about(tree->top));
+  if (needs_yes && tree && !has_yes(*tree)) {
+    return Failure(question_about(
+        tree->top,
+        "Git is to fetch missing files or to push to a folder. Both may start programs"));
+  }
   return Failure(complaint.empty() ? failure : failure + (": " + complaint));
 }
 

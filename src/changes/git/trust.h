@@ -12,7 +12,9 @@ namespace brask {
 
 // The text by which the application asks about a repository. trust_report() says the same until the
 // user has said yes.
-std::string question_about(const std::filesystem::path& repository);
+std::string question_about(
+    const std::filesystem::path& repository,
+    const std::string& reason = "It has hooks or settings of its own that may start programs");
 
 // Whether the directory is in a repository, also in one that git refuses.
 bool is_repository(const PanelGit& git);

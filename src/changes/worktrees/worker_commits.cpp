@@ -70,13 +70,13 @@ void finish_rebase(const std::string& worktree) {
 }
 
 // What git may start to sign commits there. Nothing where nobody wants signatures.
-std::optional<ItsPrograms> signer_of(const std::string& project) {
+std::optional<ItsPrograms> signer_of(const std::string& project, ItsPrograms programs) {
   const Output wanted = try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"});
-  return wanted.text == "true\n" ? std::optional(programs_unasked(project)) : std::nullopt;
+  return wanted.text == "true\n" ? std::optional(programs) : std::nullopt;
 }
 
-bool has_message_hook(const std::string& project) {
-  return programs_unasked(project) == ItsPrograms::all &&
+bool has_message_hook(const std::string& project, ItsPrograms programs) {
+  return programs == ItsPrograms::all &&
          ::access((PanelGit(project).own_hooks() + "/commit-msg").c_str(), X_OK) == 0;
 }
 
@@ -90,7 +90,8 @@ std::string checked_message(const std::string& project, const std::string& messa
   const std::string checked = read_file(file).value_or(message);
   fs::remove(file);
   if (!output.status.success()) {
-    throw Failure(tell_about_note(project, git_failure("commit-msg hook", output)));
+    throw Failure(
+        tell_about_note(project, ItsPrograms::all, git_failure("commit-msg hook", output)));
   }
   return checked;
 }
@@ -192,8 +193,9 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   return true;
 }
 
-std::string tell_about_note(const std::string& project, const std::string& refusal) {
-  if (!has_message_hook(project)) return refusal;
+std::string tell_about_note(const std::string& project, ItsPrograms programs,
+                            const std::string& refusal) {
+  if (!has_message_hook(project, programs)) return refusal;
   return refusal + "\nA note that is given with the approval becomes the message of the commit.";
 }
 
@@ -245,19 +247,21 @@ MovedWork move_work(const std::string& project, const std::string& source, const
 }
 
 std::string make_merge(const std::string& project, const std::string& tree,
-                       const std::vector<std::string>& parents, const std::string& message) {
-  return make_commit(
-      project,
-      {.parents = parents,
-       .tree = tree,
-       .message = has_message_hook(project) ? checked_message(project, message) : message},
-      signer_of(project));
+                       const std::vector<std::string>& parents, const std::string& message,
+                       ItsPrograms programs) {
+  const bool is_checked = has_message_hook(project, programs);
+  return make_commit(project,
+                     {.parents = parents,
+                      .tree = tree,
+                      .message = is_checked ? checked_message(project, message) : message},
+                     signer_of(project, programs));
 }
 
 std::string sign_off(const std::string& project, const std::string& source,
-                     const std::string& target, const std::optional<std::string>& note) {
-  const auto signer = signer_of(project);
-  const bool is_checked = has_message_hook(project);
+                     const std::string& target, const std::optional<std::string>& note,
+                     ItsPrograms programs) {
+  const auto signer = signer_of(project, programs);
+  const bool is_checked = has_message_hook(project, programs);
   if (!filled(note) && !signer && !is_checked) return source;
   const std::string listed =
       git(project, {"rev-list", "--reverse", "--topo-order", source, "--not", target});

@@ -319,7 +319,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
 
   // From here on it has to come to an end.
   const CancelShield shield;
-  source = sign_off(project, source, target, words.note);
+  source = sign_off(project, source, target, words.note, programs);
   if (tree && !removed.tree.empty()) {
     // The branch is checked out in the worker's tree, so the files there change as well.
     git(tree->path, {"switch", "--quiet", "-C", branch, source}, kWritesFiles);
@@ -331,7 +331,8 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   // Git itself begins no merge while something is staged, whatever that is.
   if (!has_commit(project, source, target) && merge.after != source &&
       !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
-    source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
+    source =
+        make_merge(project, merge.after, {commit_of(project, target), source}, message, programs);
   }
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
@@ -365,7 +366,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   }
   // Without a conflict it was a hook that has said no.
   if (files.empty()) {
-    const std::string reason = tell_about_note(project, git_failure("merge", output));
+    const std::string reason = tell_about_note(project, programs, git_failure("merge", output));
     return {Kind::blocked, reason_unasked(project, reason)};
   }
   return conflict(std::move(files));

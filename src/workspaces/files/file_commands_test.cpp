@@ -18,7 +18,6 @@
 #include "base/files/temporary_directory.h"
 #include "base/files/unfinished_path.h"
 #include "base/git/tree_lock.h"
-#include "base/git/trusted.h"
 #include "settings/assistant_workspaces.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/catalog/opened_workspaces.h"
@@ -185,7 +184,6 @@ TEST_F(FileCommandsTest, SavesWhenACheckoutInAnotherWindowHasEnded) {
   for (const char* name : {"objects", "refs"}) {
     std::filesystem::create_directories(files_ / "w/.git" / name);
   }
-  trust(files_ / "w");
   auto checkout = lock_tree(files_ / "w", FileLockMode::exclusive, "");
   ASSERT_TRUE(checkout);
   auto save = spawn([&] {

@@ -493,40 +493,10 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
   return names;
 }
 
-// New files have no state to go back to, and git would take back none of the others for that. Gives
-// what there is to say of them; they go from the list, unless there are no others.
-std::string pass_over_new(const PanelGit& git, Texts& paths) {
-  std::set<std::string, std::less<>> unknown;
-  for (const std::string& name :
-       git.names({"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, paths)) {
-    unknown.emplace(without_slashes_at_end(name));
-  }
-  const auto is_new = [&](const std::string& path) {
-    return unknown.contains(without_slashes_at_end(path));
-  };
-  if (unknown.empty() || std::ranges::all_of(paths, is_new)) return "";
-  Texts left;
-  std::ranges::copy_if(paths, std::back_inserter(left), is_new);
-  std::erase_if(paths, is_new);
-  return left.empty() ? "" : "New files stay as they are: " + joined(left, ", ") + "\n";
-}
-
 constexpr const char* kMemoryStays = "What is remembered of the project stays as it is.\n";
 
 bool is_memory(const std::string& path) {
   return ("/" + path).find("/.brask/memory/") != std::string::npos;
-}
-
-// Who discards all changes doesn't mean what was remembered meanwhile. Gives what there is to say
-// of these paths; they go from the list, unless there are no others. A folder stands for all that
-// has changed in it.
-std::string pass_over_memory(const PanelGit& git, Texts& paths) {
-  Texts changed = git.names({"diff", "--name-only", "-z"}, paths);
-  if (std::ranges::none_of(changed, is_memory) || std::ranges::all_of(changed, is_memory))
-    return "";
-  std::erase_if(changed, is_memory);
-  paths = std::move(changed);
-  return kMemoryStays;
 }
 
 // What was remembered since the last commit, and is still there.
@@ -572,12 +542,23 @@ GitAction reset_to_commit(const PanelGit& git, const Json& params) {
 GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
-  std::string note = pass_over_new(git, files);
-  if (!certain_boolean(params, "staged").value_or(false)) {
-    note += pass_over_submodules(git, files, false);
-    note += pass_over_memory(git, files);
-    return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
+  const bool staged = certain_boolean(params, "staged").value_or(false);
+  std::string note = staged ? "" : pass_over_submodules(git, files, false);
+  Texts look = {"diff", "--name-only", "-z"};
+  if (staged) look.emplace_back("--cached");
+  Texts changed = git.names(std::move(look), files);
+  // Who discards all changes doesn't mean what was remembered meanwhile.
+  if (!staged && !std::ranges::all_of(changed, is_memory) &&
+      std::erase_if(changed, is_memory) > 0) {
+    note += kMemoryStays;
+    files = changed;
   }
+  // Git takes back nothing when one of the files is new.
+  if (!changed.empty() && changed.size() < files.size()) {
+    note += "What hasn't changed since, or is new, stays as it is.\n";
+    files = std::move(changed);
+  }
+  if (!staged) return {.arguments = {"restore"}, .paths = std::move(files), .note = note};
   // The marks would stay in the files, and nobody would be told any more.
   if (const Texts unsettled = in_conflict(git, files); !unsettled.empty()) {
     throw Failure("These files are in conflict, and can only be unstaged when that is settled: " +

@@ -236,7 +236,6 @@ MovedWork move_work(const std::string& project, const std::string& source, const
                     there = tree_of(project, onto);
   const MergePreview merge = preview_merge(project, commit(there, {before}), his);
   if (!merge.conflicts.empty()) return {{}, merge.conflicts};
-  if (merge.after == his) throw Failure("This takes git 2.38 or later");
   if (merge.after == there) return {onto, {}};
   facts.tree = merge.after;
   facts.parents = {onto};
@@ -246,6 +245,10 @@ MovedWork move_work(const std::string& project, const std::string& source, const
 
 std::string make_merge(const std::string& project, const std::string& tree,
                        const std::vector<std::string>& parents, const std::string& message) {
+  if (programs_unasked(project) == ItsPrograms::all) {
+    git(project, {"hook", "run", "--ignore-missing", "pre-merge-commit"},
+        {.changes = true, .runs = ItsPrograms::all});
+  }
   return make_commit(
       project,
       {.parents = parents,

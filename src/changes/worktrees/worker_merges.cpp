@@ -4,7 +4,6 @@
 
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
-#include "base/files/read_file.h"
 #include "base/git/files_back.h"
 #include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
@@ -39,26 +38,16 @@ std::string resolved(const std::string& path) {
   return real;
 }
 
-// Whether a branch would bring more than the worker's own commits: those before the one where he
-// began. Gives the branch that he began on. Where the target has all of that by now, the user has
-// removed those commits.
-std::optional<std::string> foreign_start(const std::string& project, const std::string& branch,
-                                         const std::string& source, const std::string& target) {
-  const auto [commit, ref] = start_of(project, branch);
-  const std::string into = target.empty() ? "HEAD" : target;
-  if (commit.empty() || ref == target || !has_commit(project, source, commit) ||
-      has_commit(project, into, commit) || has_commit(project, into, ref)) {
-    return std::nullopt;
-  }
-  return ref;
-}
-
-// Empty when the project is on no branch.
+// The branch that the project is on, empty when there is none; or the one on which the worker
+// began, as long as that has commits of its own: they would come along.
 std::string target_of(const std::string& project, const std::string& branch,
                       const std::string& source) {
-  const std::string target = current_ref(project);
-  const auto start = foreign_start(project, branch, source, target);
-  return start && branch_exists(project, branch_name(*start)) ? *start : target;
+  const std::string target = current_ref(project), into = target.empty() ? "HEAD" : target;
+  const auto [commit, ref] = start_of(project, branch);
+  const bool is_foreign = !commit.empty() && ref != target && has_commit(project, source, commit) &&
+                          !has_commit(project, into, commit) && !has_commit(project, into, ref) &&
+                          branch_exists(project, branch_name(ref));
+  return is_foreign ? ref : target;
 }
 
 WorktreeReview into_project(const std::string& source, const std::string& branch,
@@ -82,17 +71,6 @@ WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
   const std::string ref = "refs/heads/" + tree.branch;
   if (current_ref(tree.path) != ref) throw Failure(kMoved);
   return into_project(commit_of(project, ref), tree.branch, project);
-}
-
-// Whether merging a commit would change the same as what was reviewed, whatever its message is.
-bool is_same_work(const std::string& project, const std::string& commit,
-                  const WorktreeReview& reviewed) {
-  const auto fork = [&](const std::string& from) {
-    return git(project, {"merge-base", reviewed.target_ref, from});
-  };
-  return commit == reviewed.source_commit ||
-         (tree_of(project, commit) == tree_of(project, reviewed.source_commit) &&
-          fork(commit) == fork(reviewed.source_commit));
 }
 
 // The user has removed the tree. When he has removed the branch as well, what he has reviewed is
@@ -247,36 +225,31 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   if (tree) check_branch(noted, *tree);
   const LockedFiles alone = lock_for_git(project, true);
 
-  // Where git notes the commit that it merges.
-  const fs::path head = repository_around(project).own / "MERGE_HEAD";
-  if (fs::exists(head) || !conflicting_files(project).empty()) {
+  if (repository_around(project).under_way().contains("merge") ||
+      !conflicting_files(project).empty()) {
     return {Kind::blocked,
             "The project already has a merge or unresolved conflicts; finish it before approving "
             "this branch"};
   }
   if (!reviewed) return {Kind::changed, "No recorded Git review snapshot"};
-  std::string source;
+  std::optional<WorktreeReview> now;
   try {
-    const WorktreeReview now =
-        tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit);
-    if (now.target_ref == reviewed->target_ref &&
-        is_same_work(project, now.source_commit, *reviewed)) {
-      source = now.source_commit;
-    }
+    now = tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit);
   } catch (const Failure&) {  // then it isn't what was reviewed, either
   }
-  if (source.empty()) {
+  if (now != reviewed) {
     return {Kind::changed,
             "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
   }
-  const auto conflict = [&](std::vector<std::string> files) {
+  const auto conflict = [&](const std::vector<std::string>& files, const std::string& start = "") {
     return MergeOutcome{
         Kind::conflict,
         fill_in("Git merge conflict while merging {}; aborted cleanly and returned to "
                 "lead assistant for rebase",
                 branch),
         {},
-        std::move(files)};
+        files,
+        start};
   };
   const std::string target = current_ref(project);
   if (target != reviewed->target_ref) {
@@ -285,20 +258,11 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                                    "the project to {} before approving",
                                    start, target.empty() ? "HEAD" : branch_name(target), start)};
   }
-  if (foreign_start(project, branch, source, target)) {
-    return {Kind::blocked,
-            fill_in("The branch {} rests on commits that {} lacks; rebase it before approving",
-                    branch, branch_name(target))};
-  }
-  const std::string tip = source;
+  std::string source = now->source_commit;
   const Removed removed = came_along(project, branch, source, target);
   if (!removed.tree.empty()) {
     const MovedWork moved = move_work(project, source, removed, commit_of(project, target));
-    if (!moved.conflicts.empty()) {
-      MergeOutcome outcome = conflict(moved.conflicts);
-      outcome.removed_start = removed.start;
-      return outcome;
-    }
+    if (!moved.conflicts.empty()) return conflict(moved.conflicts, removed.start);
     source = moved.commit;
   }
   const MergePreview merge = preview_merge(project, "HEAD", source);
@@ -319,56 +283,40 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
 
   // From here on it has to come to an end.
   const CancelShield shield;
-  source = sign_off(project, source, target, words.note);
-  if (tree && !removed.tree.empty()) {
-    // The branch is checked out in the worker's tree, so the files there change as well.
-    git(tree->path, {"switch", "--quiet", "-C", branch, source}, kWritesFiles);
-  } else if (source != tip && branch_exists(project, branch)) {
-    git(project, {"update-ref", "refs/heads/" + branch, source}, kChanges);
-  }
-  const std::string message =
-      filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
-  // Git itself begins no merge while something is staged, whatever that is.
-  if (!has_commit(project, source, target) && merge.after != source &&
-      !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
-    source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
+  const std::string work = sign_off(project, source, target, words.note);
+  // A merge commit is made beside the checkout, which then follows whole or not at all, also while
+  // something is staged there.
+  const bool is_forward = has_commit(project, work, target) || has_commit(project, target, work);
+  const std::string merged =
+      is_forward
+          ? work
+          : make_merge(project, merge.after, {commit_of(project, target), work},
+                       filled(words.note)
+                           .value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title)));
+  if (work != now->source_commit && tree) {
+    git(tree->path, {"switch", "--quiet", "-C", branch, work}, kWritesFiles);
+  } else if (work != now->source_commit && branch_exists(project, branch)) {
+    git(project, {"update-ref", "refs/heads/" + branch, work}, kChanges);
   }
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,
-      with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
-                              "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
+      {"-c", "merge.autoStash=false", "merge", "--ff-only", "--no-squash", "--quiet", "--no-stat",
+       "--", merged},
       {.changes = true, .fills_tree = true, .runs = programs, .to_its_end = true, .locked = alone});
-  if (output.status.success()) {
-    if (current_ref(project) != reviewed->target_ref) {
-      return {Kind::needs_review,
-              "Git reported success but the target checkout changed; verify the merge manually"};
-    }
-    const char* const hooks =
-        programs == ItsPrograms::all
-            ? ""
-            : " without hooks, since nobody has trusted the project in the Git panel yet";
-    return {Kind::merged, "Merged branch " + branch + hooks,
-            commit_of(project, reviewed->target_ref)};
+  if (!output.status.success()) {
+    return {Kind::blocked, reason_unasked(project, git_failure("merge", output))};
   }
-  auto files = conflicting_files(project);
-  try {
-    if (trim(readable_file(head).value_or("")) == source)
-      git(project, {"merge", "--abort"}, kWritesFiles);
-  } catch (const Failure& failure) {
-    return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
-                                        branch, failure.what())};
-  }
-  if (fs::exists(head)) {
+  if (current_ref(project) != reviewed->target_ref) {
     return {Kind::needs_review,
-            "Merge failed; MERGE_HEAD does not match the attempted branch. No abort was run"};
+            "Git reported success but the target checkout changed; verify the merge manually"};
   }
-  // Without a conflict it was a hook that has said no.
-  if (files.empty()) {
-    const std::string reason = tell_about_note(project, git_failure("merge", output));
-    return {Kind::blocked, reason_unasked(project, reason)};
-  }
-  return conflict(std::move(files));
+  const char* const hooks =
+      programs == ItsPrograms::all
+          ? ""
+          : " without hooks, since nobody has trusted the project in the Git panel yet";
+  return {Kind::merged, "Merged branch " + branch + hooks,
+          commit_of(project, reviewed->target_ref)};
 } catch (const std::exception& failure) {
   return {Kind::blocked, failure.what()};
 }

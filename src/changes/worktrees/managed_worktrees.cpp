@@ -143,7 +143,7 @@ Json ManagedWorktrees::status(const std::string& path) const {
 }
 
 CreatedWorktree ManagedWorktrees::create(const std::string& root, const NewWorktree& wish) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   return create_locked(root, wish);
 }
 
@@ -206,7 +206,7 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
 
 WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const std::string& id,
                                                 const std::string& branch) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const RegisteredWorktree entry = registered(root, id);
   if (branch_exists(root, branch)) {
     throw worktree_failure("branch_exists", "Branch already exists: " + branch);
@@ -227,7 +227,7 @@ WorktreeSummary ManagedWorktrees::promote(const std::string& root, const std::st
 }
 
 void ManagedWorktrees::remove(const std::string& root, const std::string& id, SessionHold* hold) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const auto registry = registry_.get();
   const auto* entry = registry->find(id);
   const auto other = entry ? std::nullopt : find_other(root, id);
@@ -256,7 +256,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
 }
 
 WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::string& id) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
     remove_worktree(root, entry.path);  // git still knows it
@@ -267,7 +267,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
 }
 
 Json ManagedWorktrees::prune(const std::string& root) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const Output output = project_git(root, {"worktree", "prune", "--verbose"}, kChanges);
   if (!output.status.success()) {
     throw worktree_failure("git_failed", "git worktree prune failed: " + git_complaint(output));
@@ -333,7 +333,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
 
 CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::string& session,
                                        const NewWorktree& wish, SessionHold& hold) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const auto registry = registry_.get();
   for (RegisteredWorktree entry : registry->entries) {
     if (entry.project_workspace_path != root || !std::ranges::count(entry.session_ids, session)) {
@@ -356,7 +356,7 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
 
 std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
                                                     const std::string& session, SessionHold* hold) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const auto registry = registry_.get();
   const bool has_any = std::ranges::any_of(registry->entries, [&](const auto& entry) {
     return entry.project_workspace_path == root && std::ranges::count(entry.session_ids, session);
@@ -402,10 +402,6 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
             [&] { unbind(root, session, nullptr); });
   }
   return {projects.begin(), projects.end()};
-}
-
-KeyedMutex<std::string>::Held ManagedWorktrees::lock(const std::string& root) {
-  return repositories_.lock(canonical_text(repository_around(root).shared));
 }
 
 std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root) const {

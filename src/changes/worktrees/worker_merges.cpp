@@ -204,11 +204,11 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
 
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
   if (filled(noted.project) && filled(noted.branch) && is_gone(noted)) {
-    const auto turn = lock(*filled(noted.project));
+    const auto turn = lock_repository(*filled(noted.project));
     return look_at_branch(noted, "refs/heads/" + *filled(noted.branch));
   }
   WorkerWorktree tree = verify(noted);
-  const auto turn = lock(tree.root);
+  const auto turn = lock_repository(tree.root);
   take_home(noted, tree);
   return look_at(tree, *filled(noted.project));
 }
@@ -220,7 +220,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   const std::string project = *filled(noted.project);
   std::optional<WorkerWorktree> tree;
   if (!is_gone(noted)) tree = verify(noted);
-  const auto turn = lock(project);
+  const auto turn = lock_repository(project);
   const std::string branch = filled(noted.branch).value_or("");
   if (tree) check_branch(noted, *tree);
   const LockedFiles alone = lock_for_git(project, true);
@@ -368,7 +368,7 @@ void WorkerWorktrees::discard(const NotedWorktree& noted) {
         {.path = *filled(noted.path), .branch = noted.branch.value_or(""), .root = *project});
   }
   WorkerWorktree tree = verify(noted);
-  const auto turn = lock(tree.root);
+  const auto turn = lock_repository(tree.root);
   if (is_for_worker(noted, tree)) tree.branch = *filled(noted.branch);
   check_branch(noted, tree);
   const LockedFiles alone = lock_for_git(tree.path, true);  // its files may just be coming back
@@ -394,7 +394,7 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
     const std::string others = take_out_others(noted);
     commit_all(verify(noted).path, kOwnCommit + title);
     WorkerWorktree tree = verify(noted);
-    const auto turn = lock(tree.root);
+    const auto turn = lock_repository(tree.root);
     take_home(noted, tree);
     const bool is_kept = has_work(*project, *branch);
     const std::string told =
@@ -430,7 +430,7 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
 }
 
 void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
-  const auto turn = lock(project);
+  const auto turn = lock_repository(project);
   for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
     if (has_changes(it.path)) continue;

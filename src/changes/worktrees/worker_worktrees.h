@@ -10,7 +10,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
 #include "base/async/watched.h"
 
 namespace brask {
@@ -76,7 +75,7 @@ struct MergeWords {
   std::optional<std::string> note = {};  // the user's own message
 };
 
-// For any number of tasks. Changes to one repository wait for each other.
+// For any number of tasks.
 class WorkerWorktrees {
  public:
   // Throws Failure, also when the base lacks the folder that the place is. `note` writes down what
@@ -149,9 +148,6 @@ class WorkerWorktrees {
   void forget_unused(const std::string& project, const std::string& worker_id);
 
  private:
-  KeyedMutex<std::string>::Held lock(const std::string& inside);
-
-  KeyedMutex<std::string> repositories_;
   Watched<bool> closing_{false};
 };
 

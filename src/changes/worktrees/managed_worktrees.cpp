@@ -13,10 +13,9 @@
 #include "base/git/worktree_list.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
-#include "base/text/joined.h"
+#include "base/text/joined_briefly.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "changes/git/in_the_way.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/branch_words.h"
@@ -39,16 +38,6 @@ void add_entry(WorktreeSummary& summary, const RegisteredWorktree& entry) {
     summary.sessions.push_back({.workspace_id = entry.project_workspace_id, .session_id = session});
   }
   summary.associated_session_count = summary.sessions.size();
-}
-
-// What a refusal says of files that keep a worktree, while git shows nothing.
-std::string named(const std::vector<std::string>& ignored) {
-  constexpr std::size_t kMost = 5;
-  std::string text;
-  for (std::size_t at = 0; at < std::min(ignored.size(), kMost); ++at) {
-    text += (at == 0 ? "; git ignores " : ", ") + ignored[at];
-  }
-  return text + (ignored.size() > kMost ? " and more" : "");
 }
 
 void look_at(WorktreeSummary& summary) {
@@ -243,11 +232,12 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
       throw worktree_failure("unpublished_commits",
                              "Detached HEAD contains commits that are not reachable from any ref");
     }
+    const auto ignored = ignored_files(path);
     throw worktree_failure(
         "dirty_worktree",
         fill_in("Worktree '{}' has uncommitted changes", id) +
             (count_parked(path) > 0 ? "; some are parked by \"git stash\" there" : "") +
-            named(ignored_files(path)));
+            (ignored.empty() ? "" : "; git ignores " + joined_briefly(ignored)));
   }
   if (const auto reason = remove_worktree(root, path, force)) {
     throw worktree_failure("git_failed", "Failed to remove worktree: " + *reason);
@@ -304,12 +294,10 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
     return fill_in("The chat still works on {}, and {} is {} by now: {}",
                    commit(entry.path, "HEAD").substr(0, 12), base, now.substr(0, 12), why);
   };
-  if (commit(entry.path, "HEAD") != entry.base_commit || has_changes(entry.path)) {
-    return stays("it has changed files there");
+  if (commit(entry.path, "HEAD") != entry.base_commit || has_changes(entry.path) ||
+      !ignored_files(entry.path).empty()) {
+    return stays("it has files of its own there");
   }
-  const Output coming = project_git(entry.path, {"diff-tree", "-r", "-z", "HEAD", now});
-  const auto lost = unknown_in_the_way(entry.path, coming.text);
-  if (!lost.empty()) return stays("it would lose " + joined(lost, ", "));
   std::vector<std::unique_ptr<SessionHold::Held>> held;
   try {
     held = hold_all(entry.session_ids, &hold);

@@ -16,8 +16,8 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/git/conflict_marks.h"
 #include "changes/git/history.h"
-#include "changes/git/merge_preview.h"
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
@@ -28,27 +28,16 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The same without those that somebody has resolved and not told git of, as many agents do. Where
-// git has left no marks, as in pictures, only a change of the file shows that.
-std::vector<std::string> open_conflicts(const std::string& worktree) {
-  auto files = conflicting_files(worktree);
-  if (files.empty()) return files;
-  const auto diff = [&](std::vector<std::string> form) {
-    return try_git(worktree, plain_diff(std::move(form))).text;
-  };
-  if (diff({"--check"}).find(": leftover conflict marker") != std::string::npos) return files;
-  const std::string changed = diff({"--name-only", "-z", "AUTO_MERGE", "--"});
-  const auto names = split_records(changed);
-  std::erase_if(files, [&](const std::string& file) {
-    return std::ranges::any_of(names, [&](std::string_view it) { return to_utf8(it) == file; });
-  });
-  return files;
-}
-
+// Many agents resolve a conflict and don't tell git.
 void refuse_open_conflicts(const std::string& worktree) {
-  if (const auto files = open_conflicts(worktree); !files.empty()) {
-    throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
-  }
+  const PanelGit git(worktree);
+  auto files = in_conflict(git, {});
+  if (files.empty()) return;
+  refuse_marks(git, files);
+  // Where git leaves no marks, as in pictures, only a change of the file shows that.
+  const auto changed = git.names({"diff", "--name-only", "-z", "AUTO_MERGE"}, files);
+  std::erase_if(files, [&](const auto& it) { return std::ranges::count(changed, it) > 0; });
+  if (!files.empty()) throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
 }
 
 bool is_rebasing(const std::string& worktree) {
@@ -225,8 +214,8 @@ Removed came_along(const std::string& project, const std::string& branch, const 
   return removed;
 }
 
-MovedWork move_work(const std::string& project, const std::string& source, const Removed& removed,
-                    const std::string& onto) {
+MergePreview move_work(const std::string& project, const std::string& source,
+                       const Removed& removed, const std::string& onto) {
   // Git merges only commits: these are what there was before, and what has come of it.
   const auto commit = [&](const std::string& tree, std::vector<std::string> parents) {
     return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"});
@@ -235,12 +224,12 @@ MovedWork move_work(const std::string& project, const std::string& source, const
   const std::string before = commit(removed.tree, {}), his = commit(facts.tree, {before}),
                     there = tree_of(project, onto);
   const MergePreview merge = preview_merge(project, commit(there, {before}), his);
-  if (!merge.conflicts.empty()) return {{}, merge.conflicts};
-  if (merge.after == there) return {onto, {}};
+  if (!merge.conflicts.empty()) return merge;
+  if (merge.after == there) return {{}, onto, onto};
   facts.tree = merge.after;
   facts.parents = {onto};
   if (!is_blank(removed.message)) facts.message = trim_end(removed.message);
-  return {make_commit(project, facts), {}};
+  return {{}, onto, make_commit(project, facts)};
 }
 
 std::string make_merge(const std::string& project, const std::string& tree,

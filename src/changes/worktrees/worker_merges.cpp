@@ -13,6 +13,7 @@
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
+#include "changes/git/conflict_marks.h"
 #include "changes/git/merge_preview.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
@@ -226,7 +227,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   const LockedFiles alone = lock_for_git(project, true);
 
   if (repository_around(project).under_way().contains("merge") ||
-      !conflicting_files(project).empty()) {
+      !in_conflict(PanelGit(project), {}).empty()) {
     return {Kind::blocked,
             "The project already has a merge or unresolved conflicts; finish it before approving "
             "this branch"};
@@ -241,7 +242,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     return {Kind::changed,
             "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
   }
-  const auto conflict = [&](const std::vector<std::string>& files, const std::string& start = "") {
+  const auto conflict = [&](const std::vector<std::string>& files, const std::string& start) {
     return MergeOutcome{
         Kind::conflict,
         fill_in("Git merge conflict while merging {}; aborted cleanly and returned to "
@@ -260,13 +261,12 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   }
   std::string source = now->source_commit;
   const Removed removed = came_along(project, branch, source, target);
-  if (!removed.tree.empty()) {
-    const MovedWork moved = move_work(project, source, removed, commit_of(project, target));
-    if (!moved.conflicts.empty()) return conflict(moved.conflicts, removed.start);
-    source = moved.commit;
-  }
-  const MergePreview merge = preview_merge(project, "HEAD", source);
-  if (!merge.conflicts.empty()) return conflict(merge.conflicts);
+  const bool is_moved = !removed.tree.empty();
+  const MergePreview merge = is_moved
+                                 ? move_work(project, source, removed, commit_of(project, target))
+                                 : preview_merge(project, "HEAD", source);
+  if (!merge.conflicts.empty()) return conflict(merge.conflicts, is_moved ? removed.start : "");
+  if (is_moved) source = merge.after;
   if (const auto files = files_in_the_way(project, merge); !files.empty()) {
     return {Kind::blocked, fill_in("The merge would write over files of the project that aren't "
                                    "committed; commit them or move them away before approving: {}",

@@ -504,8 +504,8 @@ TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
   it.work.write("a", "user\n");
   it.work.commit();
   EXPECT_ANY_THROW(it.work.git({"-C", *noted.path, "merge", "-q", "main"}));
-  EXPECT_EQ(failure_of([&] { it.worktrees.commit_all(*noted.path, "Merge"); }),
-            "Conflicts aren't resolved in a");
+  EXPECT_THAT(failure_of([&] { it.worktrees.commit_all(*noted.path, "Merge"); }),
+              testing::EndsWith("marks of a conflict. Choose what is to stay there: a"));
   EXPECT_THAT(failure_of([&] { it.worktrees.review(noted); }), HasSubstr("aren't committed"));
 
   // Many agents do that, and leave it to us to tell git.
@@ -694,9 +694,9 @@ TEST(WorkerMerges, FinishARebaseThatSomebodyHasLeft) {
   it.work.commit();
   EXPECT_ANY_THROW(it.work.git({"-C", *noted.path, "rebase", "-q", "main"}));
   const auto commit = [&] { return it.worktrees.commit_all(*noted.path, "Rest"); };
-  EXPECT_EQ(failure_of(commit), "Conflicts aren't resolved in a");
+  EXPECT_THAT(failure_of(commit), testing::EndsWith(" stay there: a"));
   std::ofstream(*noted.path + "/a") << "of both\n";
-  EXPECT_EQ(failure_of(commit), "Conflicts aren't resolved in b");
+  EXPECT_THAT(failure_of(commit), testing::EndsWith(" stay there: b"));
   std::ofstream(*noted.path + "/b") << "of both\n";
   commit();
   EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);

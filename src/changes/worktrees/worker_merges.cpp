@@ -77,13 +77,13 @@ WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
 // The user has removed the tree. When he has removed the branch as well, what he has reviewed is
 // left.
 bool is_gone(const NotedWorktree& noted) {
-  return filled(noted.path) && !fs::exists(fs::symlink_status(*filled(noted.path)));
+  return !noted.path.empty() && !fs::exists(fs::symlink_status(noted.path));
 }
 WorktreeReview look_at_branch(const NotedWorktree& noted, const std::string& reviewed) {
-  const std::string project = *filled(noted.project), branch = filled(noted.branch).value_or("");
-  const bool has_branch = !branch.empty() && branch_exists(project, branch);
-  return into_project(commit_of(project, has_branch ? "refs/heads/" + branch : reviewed), branch,
-                      project);
+  const std::string& branch = noted.branch;
+  const bool has_branch = !branch.empty() && branch_exists(noted.project, branch);
+  return into_project(commit_of(noted.project, has_branch ? "refs/heads/" + branch : reviewed),
+                      branch, noted.project);
 }
 
 // Brings commits that only a tree's submodules have to those of the project. Names the submodules
@@ -155,22 +155,21 @@ bool has_work(const std::string& project, const std::string& branch) {
 // Whether a tree and its branch were made for a worker, whatever he has checked out there since.
 bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
   return fs::path(tree.path).parent_path().filename() == kWorkerFolder &&
-         is_own_branch(filled(noted.branch).value_or(""));
+         is_own_branch(noted.branch);
 }
 
 void check_branch(const NotedWorktree& noted, const WorkerWorktree& tree) {
-  if (!tree.branch.empty() && filled(noted.branch) == tree.branch) return;
+  if (!tree.branch.empty() && noted.branch == tree.branch) return;
   throw Failure("The write worker has no valid branch matching its isolated worktree");
 }
 
 // Many agents make a branch of their own. Where that goes on from the one they were given, this
 // takes all of it.
 void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
-  const std::string branch = filled(noted.branch).value_or("");
-  if (tree.branch != branch && is_for_worker(noted, tree) &&
-      !has_unmerged(tree.path, branch, "HEAD")) {
-    git(tree.path, {"switch", "--quiet", "-C", branch}, kChanges);
-    tree.branch = branch;
+  if (tree.branch != noted.branch && is_for_worker(noted, tree) &&
+      !has_unmerged(tree.path, noted.branch, "HEAD")) {
+    git(tree.path, {"switch", "--quiet", "-C", noted.branch}, kChanges);
+    tree.branch = noted.branch;
   }
   check_branch(noted, tree);
 }
@@ -178,51 +177,47 @@ void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
 }  // namespace
 
 WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
-  const auto project = filled(noted.project), path = filled(noted.path);
-  if (!project || !path || (noted.id && is_blank(*noted.id))) throw Failure(kUnverified);
-  const fs::path tree = resolved(*path);
-  const auto there = git_directories(tree), here = git_directories(resolved(*project));
+  if (noted.project.empty() || noted.path.empty()) throw Failure(kUnverified);
+  const fs::path tree = resolved(noted.path);
+  const auto there = git_directories(tree), here = git_directories(resolved(noted.project));
   if (!there || !here || there->top != tree || here->top == tree || there->is_first() ||
       !there->is_of(here->shared)) {
     throw Failure(kUnverified);
   }
-  return {.id = filled(noted.id).value_or(tree.filename()),
+  return {.id = noted.id.empty() ? tree.filename().native() : noted.id,
           .path = tree,
           .branch = branch_name(current_ref(tree)),
           .root = here->top};
 }
 
 std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool was_seen) const {
-  if (!filled(noted.path) || is_gone(noted)) return "";
   std::error_code error;
-  const fs::path tree = fs::canonical(*filled(noted.path), error);
+  const fs::path tree = fs::canonical(noted.path, error);
   if (error) return "";
   bring_files_back(tree);  // else all would count as deleted
-  const std::string start = start_of(tree, noted.branch.value_or("")).commit;
-  return without_others(noted.session.value_or(""), tree,
-                        was_seen || start.empty() ? "HEAD" : start);
+  const std::string start = start_of(tree, noted.branch).commit;
+  return without_others(noted.session, tree, was_seen || start.empty() ? "HEAD" : start);
 }
 
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
-  if (filled(noted.project) && filled(noted.branch) && is_gone(noted)) {
-    const auto turn = lock_repository(*filled(noted.project));
-    return look_at_branch(noted, "refs/heads/" + *filled(noted.branch));
+  if (is_gone(noted)) {
+    const auto turn = lock_repository(noted.project);
+    return look_at_branch(noted, "refs/heads/" + noted.branch);
   }
   WorkerWorktree tree = verify(noted);
   const auto turn = lock_repository(tree.root);
   take_home(noted, tree);
-  return look_at(tree, *filled(noted.project));
+  return look_at(tree, noted.project);
 }
 
 MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                                     const std::optional<WorktreeReview>& reviewed,
                                     const MergeWords& words) try {
-  if (!filled(noted.project)) throw Failure(kUnverified);
-  const std::string project = *filled(noted.project);
+  const std::string &project = noted.project, &branch = noted.branch;
+  if (project.empty()) throw Failure(kUnverified);
   std::optional<WorkerWorktree> tree;
   if (!is_gone(noted)) tree = verify(noted);
   const auto turn = lock_repository(project);
-  const std::string branch = filled(noted.branch).value_or("");
   if (tree) check_branch(noted, *tree);
   const LockedFiles alone = lock_for_git(project, true);
 
@@ -322,108 +317,100 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
 }
 
 std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) const {
-  const auto project = filled(noted.project), branch = filled(noted.branch);
-  if (!project || !branch || !branch_exists(*project, *branch)) return {};
-  const std::string start = start_of(*project, *branch).commit;
-  const std::string own = git(*project, {"rev-list", "--reverse", "--no-merges", *branch, "--not",
-                                         "HEAD", start.empty() ? "HEAD" : start});
+  const std::string& project = noted.project;
+  if (project.empty() || !branch_exists(project, noted.branch)) return {};
+  const std::string start = start_of(project, noted.branch).commit;
+  const std::string own = git(project, {"rev-list", "--reverse", "--no-merges", noted.branch,
+                                        "--not", "HEAD", start.empty() ? "HEAD" : start});
   if (own.empty()) return {};
   const std::string remotes =
-      git(*project, {"for-each-ref", "--format=%(refname:short)",
-                     "--contains=" + own.substr(0, own.find('\n')), "refs/remotes"});
+      git(project, {"for-each-ref", "--format=%(refname:short)",
+                    "--contains=" + own.substr(0, own.find('\n')), "refs/remotes"});
   std::vector<std::string> names;
   for (const std::string_view name : split_lines(remotes)) names.push_back(to_utf8(name));
   // Git notes nothing of a push to a bare address.
-  const std::string known = git(*project, {"remote"});
+  const std::string known = git(project, {"remote"});
   const auto remotes_known = split_lines(known);
-  for (const std::string& target : pushed_to(noted.session.value_or(""))) {
+  for (const std::string& target : pushed_to(noted.session)) {
     if (std::ranges::find(remotes_known, target) == remotes_known.end()) add_once(names, target);
   }
   return names;
 }
 
 bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed) {
-  const auto project = filled(noted.project), branch = filled(noted.branch),
-             path = filled(noted.path);
-  if (!project || !branch || has_unmerged(*project, *branch, reviewed.target_ref)) return false;
-  if (path && !is_gone(noted) && has_uncommitted_files(*path)) return false;
+  const auto& [project, id, path, branch, session] = noted;
+  if (project.empty() || branch.empty() || has_unmerged(project, branch, reviewed.target_ref) ||
+      (fs::exists(path) && has_uncommitted_files(path))) {
+    return false;
+  }
   // It may have got another message on its way.
-  return has_commit(*project, reviewed.target_ref, reviewed.source_commit) ||
-         (branch_exists(*project, *branch) &&
-          tree_of(*project, "refs/heads/" + *branch) == tree_of(*project, reviewed.source_commit));
+  return has_commit(project, reviewed.target_ref, reviewed.source_commit) ||
+         (branch_exists(project, branch) &&
+          tree_of(project, "refs/heads/" + branch) == tree_of(project, reviewed.source_commit));
 }
 
 bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeReview& review) {
-  const auto project = filled(noted.project), path = filled(noted.path);
-  const bool is_at_start =
-      project && path && !is_gone(noted) && !has_uncommitted_files(*path) &&
-      start_of(*project, noted.branch.value_or("")).commit == review.source_commit;
-  return (is_at_start || has_merged(noted, review)) &&
-         (is_gone(noted) || uncommittable_files(*noted.path).empty());
+  if (is_gone(noted)) return has_merged(noted, review);
+  const bool is_at_start = !has_uncommitted_files(noted.path) &&
+                           start_of(noted.project, noted.branch).commit == review.source_commit;
+  return (is_at_start || has_merged(noted, review)) && uncommittable_files(noted.path).empty();
 }
 
 void WorkerWorktrees::discard(const NotedWorktree& noted) {
-  if (const auto project = filled(noted.project); project && is_gone(noted)) {
-    return remove(
-        {.path = *filled(noted.path), .branch = noted.branch.value_or(""), .root = *project});
+  if (is_gone(noted)) {
+    return remove({.path = noted.path, .branch = noted.branch, .root = noted.project});
   }
   WorkerWorktree tree = verify(noted);
   const auto turn = lock_repository(tree.root);
-  if (is_for_worker(noted, tree)) tree.branch = *filled(noted.branch);
+  if (is_for_worker(noted, tree)) tree.branch = noted.branch;
   check_branch(noted, tree);
   const LockedFiles alone = lock_for_git(tree.path, true);  // its files may just be coming back
   remove_with_branch(tree.root, tree.path, tree.branch);
 }
 
 std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
-  const auto project = filled(noted.project), branch = filled(noted.branch);
-  if (!project || !branch) throw Failure(kUnverified);
-  if (has_unmerged(*project, *branch, target_ref)) {
-    throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
+  if (noted.project.empty() || noted.branch.empty()) throw Failure(kUnverified);
+  if (has_unmerged(noted.project, noted.branch, target_ref)) {
+    throw Failure(fill_in("Branch {} has commits that aren't merged", noted.branch));
   }
-  std::string left = is_gone(noted) ? "" : take_from_tree(verify(noted), *branch);
-  if (!left.empty()) return left;
-  discard(noted);
-  return "";
+  std::string left = is_gone(noted) ? "" : take_from_tree(verify(noted), noted.branch);
+  if (left.empty()) discard(noted);
+  return left;
 }
 
 std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::string& title) {
-  const auto project = filled(noted.project), branch = filled(noted.branch);
-  if (!project || !branch || is_gone(noted)) return "";
+  if (noted.project.empty() || noted.branch.empty() || is_gone(noted)) return "";
   try {
     const std::string others = take_out_others(noted);
     commit_all(verify(noted).path, kOwnCommit + title);
     WorkerWorktree tree = verify(noted);
     const auto turn = lock_repository(tree.root);
     take_home(noted, tree);
-    const bool is_kept = has_work(*project, *branch);
+    const bool is_kept = has_work(noted.project, noted.branch);
     const std::string told =
         std::string(kWorkLeft) +
-        (is_kept ? fill_in("is on the branch {}", *branch) : "is in no commit");
-    if (const std::string left = take_from_tree(tree, *branch); !left.empty()) {
+        (is_kept ? fill_in("is on the branch {}", noted.branch) : "is in no commit");
+    if (const std::string left = take_from_tree(tree, noted.branch); !left.empty()) {
       return told + "; " + left + others;
     }
     remove_with_branch(tree.root, tree.path, is_kept ? "" : tree.branch);
     return is_kept ? told + others : "";
   } catch (const std::exception& failure) {
-    return kWorkLeft + fill_in("stays in {}: {}", *filled(noted.path), failure.what());
+    return kWorkLeft + fill_in("stays in {}: {}", noted.path, failure.what());
   }
 }
 
 WorktreeDifferences worker_differences(const NotedWorktree& noted) {
-  const auto project = filled(noted.project), path = filled(noted.path);
-  if (!project || !path) throw Failure(kUnverified);
-  const std::string branch = filled(noted.branch).value_or(""), source = commit_of(*path, "HEAD"),
-                    target = target_of(*project, branch, source),
-                    before = came_along(*project, branch, source, target).tree;
-  auto all = worktree_differences(*path, !before.empty()  ? before
-                                         : target.empty() ? commit_of(*project, "HEAD")
-                                                          : target);
-  auto names = left_in(*path, *project, branch);
-  for (const std::string& link : empty_links(*path)) {
-    add_once(names, to_utf8(link));
-  }
-  if (const std::string left = tell_left(*path, names); !left.empty()) {
+  const auto& [project, id, path, branch, session] = noted;
+  if (project.empty() || path.empty()) throw Failure(kUnverified);
+  const std::string source = commit_of(path, "HEAD"), target = target_of(project, branch, source),
+                    before = came_along(project, branch, source, target).tree;
+  auto all = worktree_differences(path, !before.empty()  ? before
+                                        : target.empty() ? commit_of(project, "HEAD")
+                                                         : target);
+  auto names = left_in(path, project, branch);
+  for (const std::string& link : empty_links(path)) add_once(names, to_utf8(link));
+  if (const std::string left = tell_left(path, names); !left.empty()) {
     all.statistics += (all.statistics.empty() ? "" : "\n") + left;
   }
   return all;

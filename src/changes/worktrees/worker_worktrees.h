@@ -33,13 +33,14 @@ struct WorkerWorktreeWish {
   std::optional<std::string> left_branch = {};
 };
 
-// A working tree as somebody has noted it, beside the checkout that it is for.
+// A working tree as somebody has noted it, beside the checkout that it is for. What he hasn't is
+// empty.
 struct NotedWorktree {
-  std::optional<std::string> project;  // anywhere in the user's checkout
-  std::optional<std::string> id;
-  std::optional<std::string> path;
-  std::optional<std::string> branch;
-  std::optional<std::string> session = {};  // of the worker
+  std::string project;  // anywhere in the user's checkout
+  std::string id;
+  std::string path;
+  std::string branch;
+  std::string session = {};  // of the worker
 };
 
 // What would be merged where. Nothing else ever is.

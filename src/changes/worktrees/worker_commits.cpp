@@ -71,6 +71,7 @@ bool has_message_hook(const std::string& project) {
 
 // The message as the project's hook leaves it.
 std::string checked_message(const std::string& project, const std::string& message) {
+  if (!has_message_hook(project)) return message;
   const fs::path file =
       git(project, {"rev-parse", "--path-format=absolute", "--git-path", "BRASK_EDITMSG"});
   replace_file(file, message + "\n");
@@ -79,7 +80,8 @@ std::string checked_message(const std::string& project, const std::string& messa
   const std::string checked = read_file(file).value_or(message);
   fs::remove(file);
   if (!output.status.success()) {
-    throw Failure(tell_about_note(project, git_failure("commit-msg hook", output)));
+    throw Failure(git_failure("commit-msg hook", output) +
+                  "\nA note that is given with the approval becomes the message of the commit.");
   }
   return checked;
 }
@@ -181,11 +183,6 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   return true;
 }
 
-std::string tell_about_note(const std::string& project, const std::string& refusal) {
-  if (!has_message_hook(project)) return refusal;
-  return refusal + "\nA note that is given with the approval becomes the message of the commit.";
-}
-
 Removed came_along(const std::string& project, const std::string& branch, const std::string& source,
                    const std::string& target) {
   Removed removed{removed_start(project, branch, source, target)};
@@ -239,18 +236,14 @@ std::string make_merge(const std::string& project, const std::string& tree,
         {.changes = true, .runs = ItsPrograms::all});
   }
   return make_commit(
-      project,
-      {.parents = parents,
-       .tree = tree,
-       .message = has_message_hook(project) ? checked_message(project, message) : message},
+      project, {.parents = parents, .tree = tree, .message = checked_message(project, message)},
       signer_of(project));
 }
 
 std::string sign_off(const std::string& project, const std::string& source,
                      const std::string& target, const std::optional<std::string>& note) {
   const auto signer = signer_of(project);
-  const bool is_checked = has_message_hook(project);
-  if (!filled(note) && !signer && !is_checked) return source;
+  if (!filled(note) && !signer && !has_message_hook(project)) return source;
   const std::string listed =
       git(project, {"rev-list", "--reverse", "--topo-order", source, "--not", target});
   std::map<std::string, std::string> anew;
@@ -268,8 +261,7 @@ std::string sign_off(const std::string& project, const std::string& source,
     }
     if (!is_ours && !rests_on_ours) continue;
     if (is_ours) {
-      facts.message = filled(note).value_or(facts.message);
-      if (is_checked) facts.message = checked_message(project, facts.message);
+      facts.message = checked_message(project, filled(note).value_or(facts.message));
     }
     anew[commit] = make_commit(project, facts, signer);
   }

@@ -47,7 +47,4 @@ MergePreview move_work(const std::string& project, const std::string& source,
 std::string make_merge(const std::string& project, const std::string& tree,
                        const std::vector<std::string>& parents, const std::string& message);
 
-// Said when the message of a commit may be what somebody has refused.
-std::string tell_about_note(const std::string& project, const std::string& refusal);
-
 }  // namespace brask

@@ -10,7 +10,7 @@
 #include "base/git/worktree_list.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "base/text/joined.h"
+#include "base/text/joined_briefly.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/git/conflict_marks.h"
@@ -30,7 +30,6 @@ namespace fs = std::filesystem;
 using Kind = MergeOutcome::Kind;
 
 constexpr const char* kUnverified = "Cannot verify an isolated Git worktree";
-constexpr const char* kMoved = "The worker checkout and branch no longer match";
 
 std::string resolved(const std::string& path) {
   std::error_code error;
@@ -51,39 +50,34 @@ std::string target_of(const std::string& project, const std::string& branch,
   return is_foreign ? ref : target;
 }
 
-WorktreeReview into_project(const std::string& source, const std::string& branch,
-                            const std::string& project) {
-  WorktreeReview review{source, target_of(project, branch, source)};
-  if (review.target_ref == "refs/heads/" + branch) {
-    throw Failure("The worker branch cannot be its own merge target");
-  }
-  if (review.target_ref.empty()) throw Failure("The project is on no branch to merge into");
-  return review;
-}
-
 void require_committed(const std::string& tree) {
   if (!has_uncommitted_files(tree)) return;
   throw Failure("The worker's working tree has changes that aren't committed: " + tree);
 }
 
-// The caller keeps others out of the tree meanwhile.
-WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
-  require_committed(tree.path);
-  const std::string ref = "refs/heads/" + tree.branch;
-  if (current_ref(tree.path) != ref) throw Failure(kMoved);
-  return into_project(commit_of(project, ref), tree.branch, project);
-}
-
-// The user has removed the tree. When he has removed the branch as well, what he has reviewed is
-// left.
+// The user has removed the tree.
 bool is_gone(const NotedWorktree& noted) {
   return !noted.path.empty() && !fs::exists(fs::symlink_status(noted.path));
 }
-WorktreeReview look_at_branch(const NotedWorktree& noted, const std::string& reviewed) {
-  const std::string& branch = noted.branch;
-  const bool has_branch = !branch.empty() && branch_exists(noted.project, branch);
-  return into_project(commit_of(noted.project, has_branch ? "refs/heads/" + branch : reviewed),
-                      branch, noted.project);
+
+// What would be merged now. When the user has removed the branch as well as the tree, that is what
+// he has `reviewed`. The caller keeps others out of the tree meanwhile.
+WorktreeReview look_at(const NotedWorktree& noted, const std::string& reviewed) {
+  const std::string ref = "refs/heads/" + noted.branch;
+  std::string source = ref;
+  if (!is_gone(noted)) {
+    require_committed(noted.path);
+    if (current_ref(noted.path) != ref) {
+      throw Failure("The worker checkout and branch no longer match");
+    }
+  } else if (!branch_exists(noted.project, noted.branch)) {
+    source = reviewed;
+  }
+  source = commit_of(noted.project, source);
+  const std::string target = target_of(noted.project, noted.branch, source);
+  if (target == ref) throw Failure("The worker branch cannot be its own merge target");
+  if (target.empty()) throw Failure("The project is on no branch to merge into");
+  return {source, target};
 }
 
 // Brings commits that only a tree's submodules have to those of the project. Names the submodules
@@ -108,12 +102,9 @@ void take_submodules(const fs::path& from, const fs::path& to, const std::string
 }
 
 std::string tell_left(const std::string& worktree, const std::vector<std::string>& left) {
-  constexpr std::size_t kMost = 20;
   if (left.empty()) return "";
-  std::vector<std::string> names(left.begin(), left.begin() + std::min(left.size(), kMost));
-  if (left.size() > kMost) names.push_back(fill_in("{} more", left.size() - kMost));
   return fill_in("No merge takes along what git doesn't keep; it stays in {}: {}", worktree,
-                 joined(names, ", "));
+                 joined_briefly(left));
 }
 
 // What no commit takes along. What was built from files of the worker's can be made again.
@@ -200,14 +191,11 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
 }
 
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
-  if (is_gone(noted)) {
-    const auto turn = lock_repository(noted.project);
-    return look_at_branch(noted, "refs/heads/" + noted.branch);
-  }
-  WorkerWorktree tree = verify(noted);
-  const auto turn = lock_repository(tree.root);
-  take_home(noted, tree);
-  return look_at(tree, noted.project);
+  std::optional<WorkerWorktree> tree;
+  if (!is_gone(noted)) tree = verify(noted);
+  const auto turn = lock_repository(noted.project);
+  if (tree) take_home(noted, *tree);
+  return look_at(noted, "refs/heads/" + noted.branch);
 }
 
 MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
@@ -230,7 +218,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   if (!reviewed) return {Kind::changed, "No recorded Git review snapshot"};
   std::optional<WorktreeReview> now;
   try {
-    now = tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit);
+    now = look_at(noted, reviewed->source_commit);
   } catch (const Failure&) {  // then it isn't what was reviewed, either
   }
   if (now != reviewed) {

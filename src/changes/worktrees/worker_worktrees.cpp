@@ -106,16 +106,11 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   const std::string left = wish.left_branch.value_or("");
   const bool goes_on = !left.empty() && branch_exists(made.root, left);
   if (goes_on) {
+    // Git takes it for checked out also in a worker's tree that the user has removed.
     const std::string where =
         git(made.root, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + left});
-    // Git says so also of a worker's tree that the user has removed.
-    const bool is_gone = fs::path(where).parent_path() == folder && is_missing(where) &&
-                         !remove_worktree(made.root, where);
-    if (!where.empty() && !is_gone) {
-      throw Failure(
-          fill_in("The work is on {}, which is checked out in {}; switch to another "
-                  "branch there first",
-                  left, where));
+    if (fs::path(where).parent_path() == folder && is_missing(where)) {
+      remove_worktree(made.root, where);
     }
   }
   const std::string base = goes_on

@@ -721,7 +721,7 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
       .place = it.work.path(), .worker_id = "next", .branch = "next", .left_branch = half.branch};
   it.work.git({"switch", "-q", "brask/half"});
   EXPECT_THAT(failure_of([&] { it.worktrees.create(rest); }),
-              HasSubstr("checked out in " + it.work.path().string() + "; switch"));
+              HasSubstr("at '" + it.work.path().string() + "'"));
   it.work.git({"switch", "-q", "main"});
   fs::remove_all(it.worktrees.create(rest).path);  // the user tidies up
   const auto again = it.worktrees.create(rest);

@@ -381,19 +381,8 @@ GitAction pull(const PanelGit& git, const Json& params) {
           .writes = {"--merge-base", "HEAD", "FETCH_HEAD"},
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}},
           .finish = [](const PanelGit&, Output refused) {
-            const auto says = [&](const char* what) {
-              return refused.errors.find(what) != std::string::npos;
-            };
-            const bool has_to_choose = says("how to reconcile divergent branches");
-            if (!has_to_choose && !says("The pull was taken back")) return refused;
+            // They are about settings, and about a rebase that is over by now.
             std::string told;
-            if (has_to_choose) {
-              told =
-                  "both you and the remote have new commits: choose whether to merge them or to "
-                  "rebase yours. \"git config pull.rebase false\" always merges, and \"true\" "
-                  "always rebases.\n";
-            }
-            // Git says there how to go on with a rebase that is over, or lists its options.
             for (const std::string_view line : split_lines(refused.errors)) {
               if (!line.starts_with("hint:")) told.append(line).append("\n");
             }

@@ -852,8 +852,8 @@ TEST_F(GitCommandsTest, PullAsGitIsSetToDo) {
   repository_.write("ours", "1");
   const std::string ours = repository_.commit();
 
-  EXPECT_THAT(failure("git_pull"), AllOf(HasSubstr("both you and the remote have new commits"),
-                                         Not(HasSubstr("hint:"))));
+  EXPECT_THAT(failure("git_pull"),
+              AllOf(HasSubstr("reconcile divergent branches"), Not(HasSubstr("hint:"))));
   repository_.git({"config", "pull.rebase", "true"});
   repository_.git({"config", "rebase.autoStash", "true"});
   repository_.write("a", "2\n");

@@ -397,21 +397,6 @@ std::string branch_name(const PanelGit& git, const Json& params) {
   return name;
 }
 
-// A local branch that follows the one of a remote, best of all that of the same name. Empty when
-// none does.
-std::string local_branch_after(const PanelGit& git, const std::string& remote_branch,
-                               const std::string& own_name) {
-  const std::string output =
-      git.text("Failed to get Git branches",
-               {"for-each-ref", "--format=%(upstream)%09%(refname:lstrip=2)", "refs/heads"});
-  std::string found;
-  for (std::string_view name : split_lines(output)) {
-    if (take_until('\t', name) == remote_branch && (found.empty() || name == own_name))
-      found = name;
-  }
-  return found;
-}
-
 GitAction checkout_branch(const PanelGit& git, const Json& params) {
   const std::string branch = branch_name(git, params);
   const std::string remote_branch = "refs/remotes/" + branch, local_branch = "refs/heads/" + branch;
@@ -433,13 +418,11 @@ GitAction checkout_branch(const PanelGit& git, const Json& params) {
     const std::string chosen = "refs/remotes/" + std::string(trim(remote.text)) + "/" + branch;
     return check_out(branch, git.has_reference(chosen) ? chosen : first);
   }
-  // Commits have to land on a branch: the local one that follows that of the remote.
-  const std::string own_name = branch.substr(branch.find('/') + 1);
-  const std::string local = local_branch_after(git, remote_branch, own_name);
-  if (!local.empty()) {
-    git.check_branch_name(local);  // "-f" would be an option
-    return check_out(local, "refs/heads/" + local);
-  }
+  // Commits have to land on a branch: the local one of that name, if it follows that of the remote.
+  const std::string own_name = branch.substr(branch.find('/') + 1), own = "refs/heads/" + own_name;
+  git.check_branch_name(own_name);  // "-f" would be an option
+  const Output followed = git.run({"for-each-ref", "--format=%(upstream)", own});
+  if (trim(followed.text) == remote_branch) return check_out(own_name, own);
   return {.arguments = {"checkout", "-b", own_name, "--track", remote_branch, "--"},
           .writes = {"HEAD", remote_branch},
           .data = {{"branch", own_name}}};

@@ -201,9 +201,7 @@ TEST_F(GitCommandsTest, TakeABranchOfARemoteAsTheLocalOneThatFollowsIt) {
   EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "feature");
   const std::string work = repository_.commit();
   call("git_checkout_branch", {{"branch", "main"}});
-  // It may have another name here.
-  repository_.git({"branch", "-m", "feature", "mine"});
-  EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "mine");
+  EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "feature");
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), work);
 
   repository_.git({"checkout", "-q", "--detach"});

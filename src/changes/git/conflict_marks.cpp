@@ -9,15 +9,17 @@ namespace {
 using Texts = std::vector<std::string>;
 
 // Throws Failure when git has put marks into some of these files that are still there. A text may
-// be about such marks: those that it has in the last commit don't count.
-void refuse_marked(const PanelGit& git, const Texts& files, bool staged) {
+// be about such marks: those that one of the sides has had don't count.
+void refuse_marked(const PanelGit& git, Texts files, const std::vector<Texts>& sides) {
+  for (const Texts& side : sides) {
+    if (files.empty()) return;
+    Texts look = plain_diff({"--name-only", "-z", "--diff-filter=AM", "-G^[<>]{7}( |$)"});
+    look.insert(look.end(), side.begin(), side.end());
+    files = git.names(std::move(look), files);
+  }
   if (files.empty()) return;
-  Texts look = plain_diff({"--name-only", "-z", "-G^[<>]{7}( |$)", "HEAD"});
-  if (staged) look.emplace_back("--cached");
-  const Texts marked = git.names(std::move(look), files);
-  if (marked.empty()) return;
   throw Failure("These files still have the marks of a conflict. Choose what is to stay there: " +
-                joined(marked, ", "));
+                joined(files, ", "));
 }
 
 }  // namespace
@@ -27,7 +29,7 @@ Texts in_conflict(const PanelGit& git, const Texts& paths) {
 }
 
 void refuse_marks(const PanelGit& git, const Texts& paths) {
-  refuse_marked(git, in_conflict(git, paths), false);
+  refuse_marked(git, in_conflict(git, paths), {{"--ours"}, {"--theirs"}});
 }
 
 // Git notes in its index which files were in conflict; others may well be about such marks.
@@ -36,7 +38,15 @@ void refuse_staged_marks(const PanelGit& git, bool all) {
   if (!tree || tree->under_way().empty()) return;
   Texts settled = git.names({"ls-files", "--resolve-undo", "--full-name", "-z", ":/"});
   for (std::string& entry : settled) entry.erase(0, entry.find('\t') + 1);  // "100644 ID 1\ta"
-  refuse_marked(git, settled, !all);
+  const Texts where = all ? Texts() : Texts{"--cached"};
+  std::vector<Texts> sides = {where};
+  sides[0].emplace_back("HEAD");
+  for (const auto& [command, commit] : tree->under_way()) {
+    if (commit.empty()) continue;
+    sides.push_back(where);
+    sides.back().push_back(commit);
+  }
+  refuse_marked(git, settled, sides);
 }
 
 }  // namespace brask

@@ -623,6 +623,15 @@ TEST_F(GitCommandsTest, SettleAConflictInATextAboutSuchMarks) {
   repository_.write("a", about + "both\n");
   call("git_add_files", file);
   EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);
+
+  // Only the other side has such a text.
+  repository_.write("a", "main\n");
+  repository_.commit();
+  EXPECT_THAT(failure("git_cherry_pick", {{"commit", picked}}), HasSubstr("CONFLICT"));
+  EXPECT_THAT(failure("git_add_files", file), HasSubstr("marks of a conflict"));
+  repository_.write("a", about + "side and main\n");
+  call("git_add_files", file);
+  EXPECT_EQ(call("git_commit", {{"message", "Settled"}})["success"], true);
 }
 
 // Git would give the next commit of the user's to the author of what he has picked.

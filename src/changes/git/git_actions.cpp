@@ -465,6 +465,23 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
   return names;
 }
 
+// Git takes back nothing when one of the files is new. Gives what there is to say of these; they go
+// from the list, unless there are no others.
+std::string pass_over_new(const PanelGit& git, Texts& paths) {
+  std::set<std::string, std::less<>> unknown;
+  for (const std::string& name :
+       git.names({"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, paths)) {
+    unknown.emplace(without_slashes_at_end(name));
+  }
+  const auto left = std::ranges::stable_partition(paths, [&](const std::string& path) {
+    return !unknown.contains(without_slashes_at_end(path));
+  });
+  if (left.empty() || left.size() == paths.size()) return "";
+  const std::string note = "New files stay as they are: " + joined(left, ", ") + "\n";
+  paths.erase(left.begin(), left.end());
+  return note;
+}
+
 constexpr const char* kMemoryStays = "What is remembered of the project stays as it is.\n";
 
 bool is_memory(const std::string& path) {
@@ -514,23 +531,17 @@ GitAction reset_to_commit(const PanelGit& git, const Json& params) {
 GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
-  const bool staged = certain_boolean(params, "staged").value_or(false);
-  std::string note = staged ? "" : pass_over_submodules(git, files, false);
-  Texts look = {"diff", "--name-only", "-z"};
-  if (staged) look.emplace_back("--cached");
-  Texts changed = git.names(std::move(look), files);
-  // Who discards all changes doesn't mean what was remembered meanwhile.
-  if (!staged && !std::ranges::all_of(changed, is_memory) &&
-      std::erase_if(changed, is_memory) > 0) {
-    note += kMemoryStays;
-    files = changed;
+  std::string note = pass_over_new(git, files);
+  if (!certain_boolean(params, "staged").value_or(false)) {
+    note += pass_over_submodules(git, files, false);
+    Texts changed = git.names({"diff", "--name-only", "-z"}, files);
+    // Who discards all changes doesn't mean what was remembered meanwhile.
+    if (!std::ranges::all_of(changed, is_memory) && std::erase_if(changed, is_memory) > 0) {
+      note += kMemoryStays;
+      files = std::move(changed);
+    }
+    return {.arguments = {"restore"}, .paths = std::move(files), .note = note};
   }
-  // Git takes back nothing when one of the files is new.
-  if (!changed.empty() && changed.size() < files.size()) {
-    note += "What hasn't changed since, or is new, stays as it is.\n";
-    files = std::move(changed);
-  }
-  if (!staged) return {.arguments = {"restore"}, .paths = std::move(files), .note = note};
   // The marks would stay in the files, and nobody would be told any more.
   if (const Texts unsettled = in_conflict(git, files); !unsettled.empty()) {
     throw Failure("These files are in conflict, and can only be unstaged when that is settled: " +

@@ -386,10 +386,18 @@ TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
   }
   EXPECT_FALSE(std::filesystem::exists(repository_ / "a"));
   repository_.git({"reset", "-q", "--hard", "ORIG_HEAD"});
-  repository_.write(memory, "2");
-  repository_.write("a", "2");
+  for (const std::string& file :
+       {memory, std::string("a"), std::string("b/a"), std::string("b/b")}) {
+    repository_.write(file, "1");
+  }
+  repository_.commit();
+  for (const std::string& file :
+       {memory, std::string("a"), std::string("b/a"), std::string("b/b")}) {
+    repository_.write(file, "2");
+  }
   repository_.write("new", "");
-  call("git_reset_files", {{"files", JsonArray{"a", "new"}}});
+  EXPECT_EQ(call("git_reset_files", {{"files", JsonArray{"a", "b", "new"}}})["output"],
+            "New files stay as they are: new\n");
   EXPECT_EQ(repository_.git({"status", "--short"}), "M " + memory + "\n?? new");
   call("git_reset_files", {{"files", JsonArray{memory}}});
   EXPECT_EQ(changed(), "");

@@ -16,6 +16,7 @@
 #include "base/text/joined_briefly.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "changes/git/in_the_way.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/branch_words.h"
@@ -294,10 +295,12 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
     return fill_in("The chat still works on {}, and {} is {} by now: {}",
                    commit(entry.path, "HEAD").substr(0, 12), base, now.substr(0, 12), why);
   };
-  if (commit(entry.path, "HEAD") != entry.base_commit || has_changes(entry.path) ||
-      !ignored_files(entry.path).empty()) {
-    return stays("it has files of its own there");
+  if (commit(entry.path, "HEAD") != entry.base_commit || has_changes(entry.path)) {
+    return stays("it has changed files there");
   }
+  const Output coming = project_git(entry.path, {"diff-tree", "-r", "-z", "HEAD", now});
+  const auto lost = unknown_in_the_way(entry.path, coming.text);
+  if (!lost.empty()) return stays("it would lose " + joined_briefly(lost));
   std::vector<std::unique_ptr<SessionHold::Held>> held;
   try {
     held = hold_all(entry.session_ids, &hold);

@@ -3,10 +3,10 @@
 #include <set>
 
 #include "base/containers/add_once.h"
-#include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/in_the_way.h"
 
@@ -20,8 +20,9 @@ MergePreview preview_merge(const std::string& project, const std::string& target
                                  "--end-of-options", target, source},
                                 {.changes = true});
   const auto records = split_records(output.text);
+  // An older git can't tell. Then all counts that was done on the branch.
   if (output.status.code > 1 || records.empty()) {
-    throw GitError(GitError::command_failed, git_complaint(output));
+    return {{}, std::string(trim(git_bytes(project, {"merge-base", target, source}))), source};
   }
   MergePreview merge{{}, target, std::string(records[0])};
   for (std::size_t at = 1; at < records.size(); ++at) {

@@ -11,7 +11,7 @@ struct MergePreview {
   // Two trees or commits; the merge writes what differs between them.
   std::string before, after;
 };
-// Of merging one commit into another. Throws Failure when git can't tell.
+// Of merging one commit into another.
 MergePreview preview_merge(const std::string& project, const std::string& target,
                            const std::string& source);
 

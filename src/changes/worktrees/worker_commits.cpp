@@ -222,6 +222,7 @@ MergePreview move_work(const std::string& project, const std::string& source,
                     there = tree_of(project, onto);
   const MergePreview merge = preview_merge(project, commit(there, {before}), his);
   if (!merge.conflicts.empty()) return merge;
+  if (merge.after == his) throw Failure("This takes git 2.38 or later");
   if (merge.after == there) return {{}, onto, onto};
   facts.tree = merge.after;
   facts.parents = {onto};

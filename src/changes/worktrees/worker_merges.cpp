@@ -267,15 +267,15 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   // From here on it has to come to an end.
   const CancelShield shield;
   const std::string work = sign_off(project, source, target, words.note);
+  const std::string message =
+      filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
   // A merge commit is made beside the checkout, which then follows whole or not at all, also while
-  // something is staged there.
-  const bool is_forward = has_commit(project, work, target) || has_commit(project, target, work);
+  // something is staged there. Only an older git, which couldn't tell what comes, makes it there.
+  const bool is_beside = merge.after != source && !has_commit(project, work, target) &&
+                         !has_commit(project, target, work);
   const std::string merged =
-      is_forward
-          ? work
-          : make_merge(project, merge.after, {commit_of(project, target), work},
-                       filled(words.note)
-                           .value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title)));
+      is_beside ? make_merge(project, merge.after, {commit_of(project, target), work}, message)
+                : work;
   if (work != now->source_commit && tree) {
     git(tree->path, {"switch", "--quiet", "-C", branch, work}, kWritesFiles);
   } else if (work != now->source_commit && branch_exists(project, branch)) {
@@ -284,10 +284,14 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,
-      {"-c", "merge.autoStash=false", "merge", "--ff-only", "--no-squash", "--quiet", "--no-stat",
-       "--", merged},
+      with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
+                              "--no-squash", "--commit", "--quiet", "--no-stat", "--", merged}),
       {.changes = true, .fills_tree = true, .runs = programs, .to_its_end = true, .locked = alone});
   if (!output.status.success()) {
+    const auto files = in_conflict(PanelGit(project), {});
+    auto begun = repository_around(project).under_way();
+    if (begun["merge"] == merged) git(project, {"merge", "--abort"}, kWritesFiles);
+    if (!files.empty()) return conflict(files, "");
     return {Kind::blocked, reason_unasked(project, git_failure("merge", output))};
   }
   if (current_ref(project) != reviewed->target_ref) {

@@ -17,6 +17,7 @@
 #include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
+#include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -64,22 +65,19 @@ std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_ne
   return note + "\n";
 }
 
-// While git looks for the commit that began a fault, no branch is checked out to get others.
-void refuse_while_bisecting(const PanelGit& git) {
-  if (!git.has_noted("BISECT_LOG") || git.current_branch() != "HEAD") return;
-  throw Failure(
-      "A bisect is under way in this repository, so the commit would be on no branch. Wait until "
-      "it has ended, or end it with `git bisect reset`");
-}
-
-// An agent may have left one, and nobody sees that here. Who has stopped it to edit a commit means
-// to commit there.
-void refuse_while_rebasing(const PanelGit& git) {
+// While git looks for the commit that began a fault, or somebody has left a rebase, no branch is
+// checked out to get others. Who has stopped a rebase to edit a commit means to commit there.
+void refuse_on_no_branch(const PanelGit& git) {
   const auto tree = git.tree_around();
-  if (!tree || !tree->under_way().contains("rebase") || git.has_noted("rebase-merge/amend")) return;
+  if (!tree || tree->branch()) return;
+  const bool is_rebasing =
+      tree->under_way().contains("rebase") && !git.has_noted("rebase-merge/amend");
+  if (!is_rebasing && !git.has_noted("BISECT_LOG")) return;
   throw Failure(
-      "A rebase is under way in this repository, so the commit would be on no branch. Go on by "
-      "`git rebase --continue`, or end it by `git rebase --abort`");
+      fill_in("A {} is under way in this repository, so the commit would be on no branch. Wait "
+              "until it has "
+              "ended, or end it with `git {}`",
+              is_rebasing ? "rebase" : "bisect", is_rebasing ? "rebase --abort" : "bisect reset"));
 }
 
 // Git waits with a commit that it was to pick and that brings nothing, since the branch has it all
@@ -174,8 +172,7 @@ GitAction commit(const PanelGit& git, const Json& params) {
   if (name && email) {
     append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
   }
-  refuse_while_bisecting(git);
-  refuse_while_rebasing(git);
+  refuse_on_no_branch(git);
   const bool all = action.data["all"].boolean() == true;
   if (all) refuse_marks(git, {});
   refuse_staged_marks(git, all);
@@ -365,7 +362,7 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
-  refuse_while_bisecting(git);
+  refuse_on_no_branch(git);
   Texts fetch = with_others(git), arguments = fetch;
   // Git would also fetch in whatever lies at the place of a submodule that comes with this.
   append(fetch, {"fetch", "--no-recurse-submodules"});
@@ -559,7 +556,7 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
   const bool no_commit = first_boolean(params, {"noCommit", "no_commit"}).value_or(false);
   Texts arguments = {"cherry-pick"};
   if (no_commit) arguments.emplace_back("-n");
-  if (!no_commit) refuse_while_bisecting(git);
+  if (!no_commit) refuse_on_no_branch(git);
   arguments.push_back(git.branch_first(commit));
   Texts writes = {"--root", "--no-commit-id", arguments.back()};
   return {.arguments = std::move(arguments),
@@ -630,7 +627,7 @@ constexpr GitActionCommand kCommands[] = {
     // Only commits, unless somebody has begun elsewhere to pick several.
     {"git_cherry_pick_continue", "Failed to continue cherry-pick", kInTree, GitWrites::files,
      [](const PanelGit& git, const Json&) -> GitAction {
-       refuse_while_bisecting(git);
+       refuse_on_no_branch(git);
        refuse_staged_marks(git);
        // The message was written when the commit was made.
        return {.arguments = {"-c", "core.editor=true", "cherry-pick", "--continue"},

@@ -998,7 +998,10 @@ TEST_F(GitCommandsTest, CommitNothingIntoARebaseThatSomebodyHasLeft) {
   rebase("sed -i 1ibreak");
   repository_.write("b", "1");
   call("git_add_files", {{"files", JsonArray{"b"}}});
-  EXPECT_THAT(failure("git_commit", mine), StartsWith("A rebase is under way"));
+  for (const auto& [command, how] :
+       {std::pair("git_commit", mine), std::pair("git_cherry_pick", Json{{"commit", "main"}})}) {
+    EXPECT_THAT(failure(command, how), StartsWith("A rebase is under way"));
+  }
   repository_.git({"rebase", "--abort"});
   rebase("sed -i 1s/pick/edit/");
   repository_.write("c", "1");

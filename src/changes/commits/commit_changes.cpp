@@ -127,8 +127,7 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
   const bool is_chosen = std::ranges::any_of(entries, is_staged);
   std::map<std::string, LineCounts, std::less<>> counts;
   const auto numbers = plain_diff({"--numstat", "-z"});
-  count_lines(diff(repository, true, numbers), counts);
-  if (!is_chosen) count_lines(diff(repository, false, numbers), counts);
+  count_lines(diff(repository, is_chosen, numbers), counts);
   std::vector<StagedChange> changes;
   for (const GitStatusEntry& entry : entries) {
     const auto& [letters, path] = entry;

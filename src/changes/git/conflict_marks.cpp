@@ -1,9 +1,6 @@
 #include "changes/git/conflict_marks.h"
 
-#include <algorithm>
-
 #include "base/text/joined.h"
-#include "base/text/lines.h"
 
 namespace brask {
 
@@ -11,29 +8,15 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-// Whether git has put marks into a file that was in conflict. A text may be about such marks: then
-// one of the sides had them already.
-bool has_new_marks(const PanelGit& git, const std::string& file, bool staged) {
-  const auto marks = [&](const Texts& where, Texts paths) {
-    Texts look = {"grep", "-ahE", "-e", "^[<>]{7}( |$)"};
-    look.insert(look.end(), where.begin(), where.end());
-    return git.run(std::move(look), {.paths = std::move(paths)}).text;
-  };
-  Texts sides;
-  for (const std::string& entry :
-       git.names({"ls-files", "-u", "--resolve-undo", "-z"}, {file})) {  // "100644 ID 2\ta"
-    sides.push_back(entry.substr(7, entry.find(' ', 7) - 7));
+// Throws Failure when git has put marks into some of these files that are still there. A text may
+// be about such marks: those that one of the sides has had don't count.
+void refuse_marked(const PanelGit& git, Texts files, const std::vector<Texts>& sides) {
+  for (const Texts& side : sides) {
+    if (files.empty()) return;
+    Texts look = plain_diff({"--name-only", "-z", "--diff-filter=AM", "-G^[<>]{7}( |$)"});
+    look.insert(look.end(), side.begin(), side.end());
+    files = git.names(std::move(look), files);
   }
-  const std::string before = sides.empty() ? "" : marks(sides, {});
-  const std::string now = marks(staged ? Texts{"--cached"} : Texts(), {file});
-  const auto known = split_lines(before);
-  return !std::ranges::all_of(split_lines(now), [&](const std::string_view mark) {
-    return std::ranges::count(known, mark) > 0;
-  });
-}
-
-void refuse_marked(const PanelGit& git, Texts files, bool staged = false) {
-  std::erase_if(files, [&](const auto& it) { return !has_new_marks(git, it, staged); });
   if (files.empty()) return;
   throw Failure("These files still have the marks of a conflict. Choose what is to stay there: " +
                 joined(files, ", "));
@@ -46,8 +29,7 @@ Texts in_conflict(const PanelGit& git, const Texts& paths) {
 }
 
 void refuse_marks(const PanelGit& git, const Texts& paths) {
-  const Texts files = in_conflict(git, paths);
-  if (!files.empty()) refuse_marked(git, git.names({"grep", "-lz", "-E", "^<{7}( |$)"}, files));
+  refuse_marked(git, in_conflict(git, paths), {{"--ours"}, {"--theirs"}});
 }
 
 // Git notes in its index which files were in conflict; others may well be about such marks.
@@ -56,11 +38,15 @@ void refuse_staged_marks(const PanelGit& git, bool all) {
   if (!tree || tree->under_way().empty()) return;
   Texts settled = git.names({"ls-files", "--resolve-undo", "--full-name", "-z", ":/"});
   for (std::string& entry : settled) entry.erase(0, entry.find('\t') + 1);  // "100644 ID 1\ta"
-  settled.erase(std::ranges::unique(settled).begin(), settled.end());
-  Texts look = {"grep", "-lz", "-E"};
-  if (!all) look.emplace_back("--cached");
-  look.emplace_back("^<{7} HEAD\r?$");
-  if (!settled.empty()) refuse_marked(git, git.names(std::move(look), settled), !all);
+  const Texts where = all ? Texts() : Texts{"--cached"};
+  std::vector<Texts> sides = {where};
+  sides[0].emplace_back("HEAD");
+  for (const auto& [command, commit] : tree->under_way()) {
+    if (commit.empty()) continue;
+    sides.push_back(where);
+    sides.back().push_back(commit);
+  }
+  refuse_marked(git, settled, sides);
 }
 
 }  // namespace brask

@@ -17,6 +17,7 @@
 #include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
+#include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -64,22 +65,19 @@ std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_ne
   return note + "\n";
 }
 
-// While git looks for the commit that began a fault, no branch is checked out to get others.
-void refuse_while_bisecting(const PanelGit& git) {
-  if (!git.has_noted("BISECT_LOG") || git.current_branch() != "HEAD") return;
-  throw Failure(
-      "A bisect is under way in this repository, so the commit would be on no branch. Wait until "
-      "it has ended, or end it with `git bisect reset`");
-}
-
-// An agent may have left one, and nobody sees that here. Who has stopped it to edit a commit means
-// to commit there.
-void refuse_while_rebasing(const PanelGit& git) {
+// While git looks for the commit that began a fault, or somebody has left a rebase, no branch is
+// checked out to get others. Who has stopped a rebase to edit a commit means to commit there.
+void refuse_on_no_branch(const PanelGit& git) {
   const auto tree = git.tree_around();
-  if (!tree || !tree->under_way().contains("rebase") || git.has_noted("rebase-merge/amend")) return;
+  if (!tree || tree->branch()) return;
+  const bool is_rebasing =
+      tree->under_way().contains("rebase") && !git.has_noted("rebase-merge/amend");
+  if (!is_rebasing && !git.has_noted("BISECT_LOG")) return;
   throw Failure(
-      "A rebase is under way in this repository, so the commit would be on no branch. Go on by "
-      "`git rebase --continue`, or end it by `git rebase --abort`");
+      fill_in("A {} is under way in this repository, so the commit would be on no branch. Wait "
+              "until it has "
+              "ended, or end it with `git {}`",
+              is_rebasing ? "rebase" : "bisect", is_rebasing ? "rebase --abort" : "bisect reset"));
 }
 
 // Git waits with a commit that it was to pick and that brings nothing, since the branch has it all
@@ -174,8 +172,7 @@ GitAction commit(const PanelGit& git, const Json& params) {
   if (name && email) {
     append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
   }
-  refuse_while_bisecting(git);
-  refuse_while_rebasing(git);
+  refuse_on_no_branch(git);
   const bool all = action.data["all"].boolean() == true;
   if (all) refuse_marks(git, {});
   refuse_staged_marks(git, all);
@@ -365,7 +362,7 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
-  refuse_while_bisecting(git);
+  refuse_on_no_branch(git);
   Texts fetch = with_others(git), arguments = fetch;
   // Git would also fetch in whatever lies at the place of a submodule that comes with this.
   append(fetch, {"fetch", "--no-recurse-submodules"});
@@ -381,19 +378,14 @@ GitAction pull(const PanelGit& git, const Json& params) {
           .writes = {"--merge-base", "HEAD", "FETCH_HEAD"},
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}},
           .finish = [](const PanelGit&, Output refused) {
-            const auto says = [&](const char* what) {
-              return refused.errors.find(what) != std::string::npos;
-            };
-            const bool has_to_choose = says("how to reconcile divergent branches");
-            if (!has_to_choose && !says("The pull was taken back")) return refused;
             std::string told;
-            if (has_to_choose) {
+            if (refused.errors.find("how to reconcile divergent branches") != std::string::npos) {
               told =
                   "both you and the remote have new commits: choose whether to merge them or to "
                   "rebase yours. \"git config pull.rebase false\" always merges, and \"true\" "
                   "always rebases.\n";
             }
-            // Git says there how to go on with a rebase that is over, or lists its options.
+            // They are about settings, and about a rebase that is over by now.
             for (const std::string_view line : split_lines(refused.errors)) {
               if (!line.starts_with("hint:")) told.append(line).append("\n");
             }
@@ -406,21 +398,6 @@ std::string branch_name(const PanelGit& git, const Json& params) {
   std::string name = needed_text(params, {"branchName", "branch_name", "branch"});
   git.check_branch_name(name);
   return name;
-}
-
-// A local branch that follows the one of a remote, best of all that of the same name. Empty when
-// none does.
-std::string local_branch_after(const PanelGit& git, const std::string& remote_branch,
-                               const std::string& own_name) {
-  const std::string output =
-      git.text("Failed to get Git branches",
-               {"for-each-ref", "--format=%(upstream)%09%(refname:lstrip=2)", "refs/heads"});
-  std::string found;
-  for (std::string_view name : split_lines(output)) {
-    if (take_until('\t', name) == remote_branch && (found.empty() || name == own_name))
-      found = name;
-  }
-  return found;
 }
 
 GitAction checkout_branch(const PanelGit& git, const Json& params) {
@@ -444,13 +421,11 @@ GitAction checkout_branch(const PanelGit& git, const Json& params) {
     const std::string chosen = "refs/remotes/" + std::string(trim(remote.text)) + "/" + branch;
     return check_out(branch, git.has_reference(chosen) ? chosen : first);
   }
-  // Commits have to land on a branch: the local one that follows that of the remote.
-  const std::string own_name = branch.substr(branch.find('/') + 1);
-  const std::string local = local_branch_after(git, remote_branch, own_name);
-  if (!local.empty()) {
-    git.check_branch_name(local);  // "-f" would be an option
-    return check_out(local, "refs/heads/" + local);
-  }
+  // Commits have to land on a branch: the local one of that name, if it follows that of the remote.
+  const std::string own_name = branch.substr(branch.find('/') + 1), own = "refs/heads/" + own_name;
+  git.check_branch_name(own_name);  // "-f" would be an option
+  const Output followed = git.run({"for-each-ref", "--format=%(upstream)", own});
+  if (trim(followed.text) == remote_branch) return check_out(own_name, own);
   return {.arguments = {"checkout", "-b", own_name, "--track", remote_branch, "--"},
           .writes = {"HEAD", remote_branch},
           .data = {{"branch", own_name}}};
@@ -493,40 +468,27 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
   return names;
 }
 
-// New files have no state to go back to, and git would take back none of the others for that. Gives
-// what there is to say of them; they go from the list, unless there are no others.
+// Git takes back nothing when one of the files is new. Gives what there is to say of these; they go
+// from the list, unless there are no others.
 std::string pass_over_new(const PanelGit& git, Texts& paths) {
   std::set<std::string, std::less<>> unknown;
   for (const std::string& name :
        git.names({"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, paths)) {
     unknown.emplace(without_slashes_at_end(name));
   }
-  const auto is_new = [&](const std::string& path) {
-    return unknown.contains(without_slashes_at_end(path));
-  };
-  if (unknown.empty() || std::ranges::all_of(paths, is_new)) return "";
-  Texts left;
-  std::ranges::copy_if(paths, std::back_inserter(left), is_new);
-  std::erase_if(paths, is_new);
-  return left.empty() ? "" : "New files stay as they are: " + joined(left, ", ") + "\n";
+  const auto left = std::ranges::stable_partition(paths, [&](const std::string& path) {
+    return !unknown.contains(without_slashes_at_end(path));
+  });
+  if (left.empty() || left.size() == paths.size()) return "";
+  const std::string note = "New files stay as they are: " + joined(left, ", ") + "\n";
+  paths.erase(left.begin(), left.end());
+  return note;
 }
 
 constexpr const char* kMemoryStays = "What is remembered of the project stays as it is.\n";
 
 bool is_memory(const std::string& path) {
   return ("/" + path).find("/.brask/memory/") != std::string::npos;
-}
-
-// Who discards all changes doesn't mean what was remembered meanwhile. Gives what there is to say
-// of these paths; they go from the list, unless there are no others. A folder stands for all that
-// has changed in it.
-std::string pass_over_memory(const PanelGit& git, Texts& paths) {
-  Texts changed = git.names({"diff", "--name-only", "-z"}, paths);
-  if (std::ranges::none_of(changed, is_memory) || std::ranges::all_of(changed, is_memory))
-    return "";
-  std::erase_if(changed, is_memory);
-  paths = std::move(changed);
-  return kMemoryStays;
 }
 
 // What was remembered since the last commit, and is still there.
@@ -575,8 +537,13 @@ GitAction reset_files(const PanelGit& git, const Json& params) {
   std::string note = pass_over_new(git, files);
   if (!certain_boolean(params, "staged").value_or(false)) {
     note += pass_over_submodules(git, files, false);
-    note += pass_over_memory(git, files);
-    return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
+    Texts changed = git.names({"diff", "--name-only", "-z"}, files);
+    // Who discards all changes doesn't mean what was remembered meanwhile.
+    if (!std::ranges::all_of(changed, is_memory) && std::erase_if(changed, is_memory) > 0) {
+      note += kMemoryStays;
+      files = std::move(changed);
+    }
+    return {.arguments = {"restore"}, .paths = std::move(files), .note = note};
   }
   // The marks would stay in the files, and nobody would be told any more.
   if (const Texts unsettled = in_conflict(git, files); !unsettled.empty()) {
@@ -595,7 +562,7 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
   const bool no_commit = first_boolean(params, {"noCommit", "no_commit"}).value_or(false);
   Texts arguments = {"cherry-pick"};
   if (no_commit) arguments.emplace_back("-n");
-  if (!no_commit) refuse_while_bisecting(git);
+  if (!no_commit) refuse_on_no_branch(git);
   arguments.push_back(git.branch_first(commit));
   Texts writes = {"--root", "--no-commit-id", arguments.back()};
   return {.arguments = std::move(arguments),
@@ -666,7 +633,7 @@ constexpr GitActionCommand kCommands[] = {
     // Only commits, unless somebody has begun elsewhere to pick several.
     {"git_cherry_pick_continue", "Failed to continue cherry-pick", kInTree, GitWrites::files,
      [](const PanelGit& git, const Json&) -> GitAction {
-       refuse_while_bisecting(git);
+       refuse_on_no_branch(git);
        refuse_staged_marks(git);
        // The message was written when the commit was made.
        return {.arguments = {"-c", "core.editor=true", "cherry-pick", "--continue"},

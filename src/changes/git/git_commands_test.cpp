@@ -201,9 +201,7 @@ TEST_F(GitCommandsTest, TakeABranchOfARemoteAsTheLocalOneThatFollowsIt) {
   EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "feature");
   const std::string work = repository_.commit();
   call("git_checkout_branch", {{"branch", "main"}});
-  // It may have another name here.
-  repository_.git({"branch", "-m", "feature", "mine"});
-  EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "mine");
+  EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "feature");
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), work);
 
   repository_.git({"checkout", "-q", "--detach"});
@@ -388,10 +386,18 @@ TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
   }
   EXPECT_FALSE(std::filesystem::exists(repository_ / "a"));
   repository_.git({"reset", "-q", "--hard", "ORIG_HEAD"});
-  repository_.write(memory, "2");
-  repository_.write("a", "2");
+  for (const std::string& file :
+       {memory, std::string("a"), std::string("b/a"), std::string("b/b")}) {
+    repository_.write(file, "1");
+  }
+  repository_.commit();
+  for (const std::string& file :
+       {memory, std::string("a"), std::string("b/a"), std::string("b/b")}) {
+    repository_.write(file, "2");
+  }
   repository_.write("new", "");
-  call("git_reset_files", {{"files", JsonArray{"a", "new"}}});
+  EXPECT_EQ(call("git_reset_files", {{"files", JsonArray{"a", "b", "new"}}})["output"],
+            "New files stay as they are: new\n");
   EXPECT_EQ(repository_.git({"status", "--short"}), "M " + memory + "\n?? new");
   call("git_reset_files", {{"files", JsonArray{memory}}});
   EXPECT_EQ(changed(), "");
@@ -625,6 +631,15 @@ TEST_F(GitCommandsTest, SettleAConflictInATextAboutSuchMarks) {
   repository_.write("a", about + "both\n");
   call("git_add_files", file);
   EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);
+
+  // Only the other side has such a text.
+  repository_.write("a", "main\n");
+  repository_.commit();
+  EXPECT_THAT(failure("git_cherry_pick", {{"commit", picked}}), HasSubstr("CONFLICT"));
+  EXPECT_THAT(failure("git_add_files", file), HasSubstr("marks of a conflict"));
+  repository_.write("a", about + "side and main\n");
+  call("git_add_files", file);
+  EXPECT_EQ(call("git_commit", {{"message", "Settled"}})["success"], true);
 }
 
 // Git would give the next commit of the user's to the author of what he has picked.
@@ -983,7 +998,10 @@ TEST_F(GitCommandsTest, CommitNothingIntoARebaseThatSomebodyHasLeft) {
   rebase("sed -i 1ibreak");
   repository_.write("b", "1");
   call("git_add_files", {{"files", JsonArray{"b"}}});
-  EXPECT_THAT(failure("git_commit", mine), StartsWith("A rebase is under way"));
+  for (const auto& [command, how] :
+       {std::pair("git_commit", mine), std::pair("git_cherry_pick", Json{{"commit", "main"}})}) {
+    EXPECT_THAT(failure(command, how), StartsWith("A rebase is under way"));
+  }
   repository_.git({"rebase", "--abort"});
   rebase("sed -i 1s/pick/edit/");
   repository_.write("c", "1");

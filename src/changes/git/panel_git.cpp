@@ -60,7 +60,7 @@ std::string PanelGit::text(const char* failure, std::vector<std::string> argumen
 
 std::vector<std::string> PanelGit::names(std::vector<std::string> arguments,
                                          const std::vector<std::string>& paths) const {
-  const Output output = run(std::move(arguments), {.paths = paths});
+  const Output output = run(std::move(arguments), {.paths = paths}, {.time = GitOptions().time});
   const auto names = split_records(output.text);
   return {names.begin(), names.end()};
 }

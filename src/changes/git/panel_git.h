@@ -47,7 +47,8 @@ class PanelGit {
   std::string text(const char* failure, std::vector<std::string> arguments, GitOptions options = {},
                    const GitTimeLimit& limit = {}) const;
 
-  // The files that a command with "-z" names; none when it goes wrong.
+  // The files that a command with "-z" names; none when it goes wrong. For whoever is about to
+  // change something, so there is time.
   std::vector<std::string> names(std::vector<std::string> arguments,
                                  const std::vector<std::string>& paths = {}) const;
 

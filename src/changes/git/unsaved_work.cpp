@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "base/crypto/encoding.h"
 #include "base/files/canonical_text.h"
 #include "base/files/half_written.h"
 #include "base/files/made_again.h"
@@ -25,26 +24,14 @@ Output look(const std::string& worktree, std::vector<std::string> arguments) {
   return PanelGit(worktree).run(std::move(arguments), {}, {.time = GitOptions().time});
 }
 
-// Many keep their local settings in files that git was told to overlook. Gives whether any of these
-// has another content than the index.
-bool has_changed_behind_a_mark(const std::string& worktree) {
-  constexpr std::size_t kMost = 1000;  // what one command line takes
+// Many keep their local settings in files that git was told to overlook. Who has marked one in a
+// working tree has changed it, or is about to.
+bool has_marked_files(const std::string& worktree) {
   const auto git = git_directories(canonical_text(worktree));
-  if (!git) return true;
-  std::vector<std::string> question = {"hash-object", "--"};
-  std::string known;
-  const bool is_whole = visit_index(git->own, [&](const IndexedFile& it) {
+  return !git || !visit_index(git->own, [&](const IndexedFile& it) {
     std::error_code error;
-    if (it.is_marked && fs::is_regular_file(git->top / it.name, error)) {
-      question.push_back(it.name);
-      known.append(to_hex(it.id)) += '\n';
-    }
-    return true;
+    return !it.is_marked || !fs::is_regular_file(git->top / it.name, error);
   });
-  if (!is_whole || question.size() > kMost) return true;
-  if (known.empty()) return false;
-  const Output now = look(git->top, std::move(question));
-  return !now.status.success() || now.text != known;
 }
 
 bool is_made_anew(const fs::path& path) {
@@ -116,7 +103,7 @@ bool has_loose_commits(const std::string& worktree) {
 
 bool has_changes(const std::string& worktree) {
   const Output status = look(worktree, {"status", "--porcelain", "--ignore-submodules=none"});
-  return !status.status.success() || !status.text.empty() || has_changed_behind_a_mark(worktree);
+  return !status.status.success() || !status.text.empty() || has_marked_files(worktree);
 }
 
 std::vector<std::string> ignored_files(const std::string& worktree) {
@@ -137,7 +124,7 @@ bool has_uncommitted_files(const std::string& worktree) {
   const auto files = all_files(worktree, "dirty");
   return std::ranges::any_of(
              files, [](const auto& it) { return it.letters != "!!" && !it.is_repository(); }) ||
-         has_changed_behind_a_mark(worktree);
+         has_marked_files(worktree);
 }
 
 std::vector<std::string> uncommittable_files(const std::string& worktree, bool can_build) {

@@ -113,9 +113,7 @@ std::string resolve_base(const std::string& source, const std::string& base) {
   try {
     return commit_of(source, PanelGit(source).branch_first(base));
   } catch (const Failure& failure) {
-    if (!try_git(source, {"rev-parse", "--verify", "--quiet", "HEAD"}).status.success()) {
-      throw Failure("The repository has no initial commit");
-    }
+    if (!PanelGit(source).head()) throw Failure("The repository has no initial commit");
     throw Failure(fill_in("Failed to resolve base ref '{}': {}", base, failure.what()));
   }
 }

@@ -9,15 +9,12 @@
 #include "base/files/entries_in.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
-#include "base/git/status_entry.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
-#include "changes/worktrees/project_git.h"
+#include "changes/git/unsaved_work.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -25,33 +22,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string tell_uncommitted(const std::string& directory) {
-  const Output status =
-      project_git(directory, {"status", "--porcelain", "-z", "--untracked-files=all"});
-  if (!status.status.success()) throw Failure(git_complaint(status));
-  const std::size_t count = status_entries(status.text).size();
-  if (count == 0) return "";
-  return count == 1
-             ? fill_in("1 changed file isn't committed, and isn't here: it is in {}", directory)
-             : fill_in("{} changed files aren't committed, and aren't here: they are in {}", count,
-                       directory);
-}
-
-std::string tell_loose_commits(const std::string& directory, const std::string& now) {
-  const Output here = project_git(now, {"rev-parse", "--verify", "HEAD"});
-  if (!here.status.success()) return "";
-  const Output commits =
-      project_git(directory, {"rev-list", "--abbrev-commit", "HEAD", "--not", "--branches",
-                              "--tags", "--remotes", std::string(trim(here.text))});
-  const auto ids = split_lines(commits.text);
-  if (!commits.status.success() || ids.empty()) return "";
-  return ids.size() == 1
-             ? fill_in("1 commit is on no branch, and isn't here: it is {} in {}", ids[0],
-                       directory)
-             : fill_in("{} commits are on no branch, and aren't here: the last is {} in {}",
-                       ids.size(), ids[0], directory);
-}
 
 // Of the project, at its top. Caches come by themselves.
 std::string tell_ignored_folders(const std::string& directory) {
@@ -106,9 +76,15 @@ class LeftWork final : public KernelExtension {
 
 std::string tell_left_work(const std::string& directory, const std::string& now) try {
   if (is_missing(directory) || !git_directories(directory)) return "";
-  const std::string files = tell_uncommitted(directory);
-  const std::string commits = tell_loose_commits(directory, now);
-  return files + (files.empty() || commits.empty() ? "" : ". ") + commits;
+  const bool has_files = has_changes(directory),
+             has_commits =
+                 PanelGit(directory).head() != PanelGit(now).head() && has_loose_commits(directory);
+  if (!has_files && !has_commits) return "";
+  return fill_in("{} aren't here: they are in {}",
+                 !has_commits ? "Uncommitted changes"
+                 : !has_files ? "Commits that are on no branch"
+                              : "Uncommitted changes, and commits that are on no branch,",
+                 directory);
 } catch (const Failure& failure) {
   log_warning("changes", failure.what());
   return fill_in("Git can't tell whether there is work in {} that isn't here", directory);

@@ -9,9 +9,9 @@
 
 namespace brask {
 
-// Names what is changed in a working tree and not committed, and commits that no branch has, to
-// somebody who is in another directory now. Empty when there is nothing. Never fails: where git
-// does, the sentence says so.
+// Says whether a working tree has changes that aren't committed, or commits that no branch has, to
+// somebody who is in another one now. Empty when there is nothing. Never fails: where git does, the
+// sentence says so.
 std::string tell_left_work(const std::string& directory, const std::string& now);
 
 // Tells the agent so, with the first message after the move; and where the folders are that a

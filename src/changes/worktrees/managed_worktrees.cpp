@@ -13,7 +13,7 @@
 #include "base/git/worktree_list.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
-#include "base/text/joined.h"
+#include "base/text/joined_briefly.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/git/in_the_way.h"
@@ -39,16 +39,6 @@ void add_entry(WorktreeSummary& summary, const RegisteredWorktree& entry) {
     summary.sessions.push_back({.workspace_id = entry.project_workspace_id, .session_id = session});
   }
   summary.associated_session_count = summary.sessions.size();
-}
-
-// What a refusal says of files that keep a worktree, while git shows nothing.
-std::string named(const std::vector<std::string>& ignored) {
-  constexpr std::size_t kMost = 5;
-  std::string text;
-  for (std::size_t at = 0; at < std::min(ignored.size(), kMost); ++at) {
-    text += (at == 0 ? "; git ignores " : ", ") + ignored[at];
-  }
-  return text + (ignored.size() > kMost ? " and more" : "");
 }
 
 void look_at(WorktreeSummary& summary) {
@@ -143,7 +133,7 @@ Json ManagedWorktrees::status(const std::string& path) const {
 }
 
 CreatedWorktree ManagedWorktrees::create(const std::string& root, const NewWorktree& wish) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   return create_locked(root, wish);
 }
 
@@ -206,7 +196,7 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
 
 WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const std::string& id,
                                                 const std::string& branch) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const RegisteredWorktree entry = registered(root, id);
   if (branch_exists(root, branch)) {
     throw worktree_failure("branch_exists", "Branch already exists: " + branch);
@@ -227,7 +217,7 @@ WorktreeSummary ManagedWorktrees::promote(const std::string& root, const std::st
 }
 
 void ManagedWorktrees::remove(const std::string& root, const std::string& id, SessionHold* hold) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const auto registry = registry_.get();
   const auto* entry = registry->find(id);
   const auto other = entry ? std::nullopt : find_other(root, id);
@@ -243,11 +233,12 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
       throw worktree_failure("unpublished_commits",
                              "Detached HEAD contains commits that are not reachable from any ref");
     }
+    const auto ignored = ignored_files(path);
     throw worktree_failure(
         "dirty_worktree",
         fill_in("Worktree '{}' has uncommitted changes", id) +
             (count_parked(path) > 0 ? "; some are parked by \"git stash\" there" : "") +
-            named(ignored_files(path)));
+            (ignored.empty() ? "" : "; git ignores " + joined_briefly(ignored)));
   }
   if (const auto reason = remove_worktree(root, path, force)) {
     throw worktree_failure("git_failed", "Failed to remove worktree: " + *reason);
@@ -256,7 +247,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
 }
 
 WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::string& id) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
     remove_worktree(root, entry.path);  // git still knows it
@@ -267,7 +258,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
 }
 
 Json ManagedWorktrees::prune(const std::string& root) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const Output output = project_git(root, {"worktree", "prune", "--verbose"}, kChanges);
   if (!output.status.success()) {
     throw worktree_failure("git_failed", "git worktree prune failed: " + git_complaint(output));
@@ -309,7 +300,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
   }
   const Output coming = project_git(entry.path, {"diff-tree", "-r", "-z", "HEAD", now});
   const auto lost = unknown_in_the_way(entry.path, coming.text);
-  if (!lost.empty()) return stays("it would lose " + joined(lost, ", "));
+  if (!lost.empty()) return stays("it would lose " + joined_briefly(lost));
   std::vector<std::unique_ptr<SessionHold::Held>> held;
   try {
     held = hold_all(entry.session_ids, &hold);
@@ -333,7 +324,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
 
 CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::string& session,
                                        const NewWorktree& wish, SessionHold& hold) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const auto registry = registry_.get();
   for (RegisteredWorktree entry : registry->entries) {
     if (entry.project_workspace_path != root || !std::ranges::count(entry.session_ids, session)) {
@@ -356,7 +347,7 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
 
 std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
                                                     const std::string& session, SessionHold* hold) {
-  const auto turn = lock(root);
+  const auto turn = lock_repository(root);
   const auto registry = registry_.get();
   const bool has_any = std::ranges::any_of(registry->entries, [&](const auto& entry) {
     return entry.project_workspace_path == root && std::ranges::count(entry.session_ids, session);
@@ -402,10 +393,6 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
             [&] { unbind(root, session, nullptr); });
   }
   return {projects.begin(), projects.end()};
-}
-
-KeyedMutex<std::string>::Held ManagedWorktrees::lock(const std::string& root) {
-  return repositories_.lock(canonical_text(repository_around(root).shared));
 }
 
 std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root) const {

@@ -11,7 +11,6 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
 #include "base/files/saved_document.h"
 #include "changes/rewind/session_hold.h"
 #include "changes/worktrees/worktree_records.h"
@@ -33,7 +32,7 @@ struct CreatedWorktree {
   std::string notice = {};  // for the user, when it isn't on the base that was asked for
 };
 
-// For any number of tasks. Changes to one repository wait for each other.
+// For any number of tasks.
 class ManagedWorktrees {
  public:
   explicit ManagedWorktrees(const std::filesystem::path& directory)
@@ -83,7 +82,6 @@ class ManagedWorktrees {
   void follow(const ProjectMove& move) { move.follow_in(registry_.path()); }
 
  private:
-  KeyedMutex<std::string>::Held lock(const std::string& root);
   // Writes down what has changed of one, unless it is gone.
   void change(const std::string& id, auto change) {
     registry_.change([&](WorktreeRegistry& registry) {
@@ -105,7 +103,6 @@ class ManagedWorktrees {
   const std::filesystem::path checkouts_;
   // Locked for reading and writing only, never while git runs.
   SavedDocument<WorktreeRegistry> registry_;
-  KeyedMutex<std::string> repositories_;
   std::function<bool(const std::string& path)> is_at_work_ = [](const auto&) { return false; };
 };
 

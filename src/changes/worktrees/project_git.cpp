@@ -43,6 +43,11 @@ GitDirectories repository_around(const std::string& path) {
   return *found;
 }
 
+KeyedMutex<std::string>::Held lock_repository(const std::string& path) {
+  static auto& repositories = *new KeyedMutex<std::string>;
+  return repositories.lock(canonical_text(repository_around(path).shared));
+}
+
 ItsPrograms programs_unasked(const std::string& project) {
   return !strange_part(project)                               ? ItsPrograms::all
          : !strange_part(project, ItsPrograms::all_but_hooks) ? ItsPrograms::all_but_hooks

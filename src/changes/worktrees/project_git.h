@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/async/fair_mutex.h"
 #include "base/failure.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -30,6 +31,10 @@ Output project_git(const std::string& directory, std::vector<std::string> argume
 // Where git keeps what belongs to the working tree that a path is in. Asks no git; throws Failure
 // outside of any.
 GitDirectories repository_around(const std::string& path);
+
+// Whoever changes the working trees or branches of the repository around a path, chats' and
+// workers' alike, waits here for others who do.
+KeyedMutex<std::string>::Held lock_repository(const std::string& path);
 
 // What git may start in a project when we work there ourselves, and nobody is there to be asked:
 // before the user's yes (base/git/trusted.h) no hooks, and only in a cage what its settings name.

@@ -1,15 +1,11 @@
 #include "changes/worktrees/switched_branch.h"
 
-#include <algorithm>
-#include <filesystem>
 #include <string>
 #include <utility>
 
 #include "base/async/guarded.h"
-#include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -22,11 +18,7 @@ class SwitchedBranch final : public KernelExtension {
 
   void on_mount(ExtensionMountCtx& session) override {
     const auto here = session.config.workdir.here();
-    const auto tree = here ? git_directories(*here) : std::nullopt;
-    if (!tree) return;
-    tree_ = *tree;
-    read();
-    seen_.lock()->way.clear();
+    tree_ = here ? git_directories(*here) : std::nullopt;
   }
 
   // The chat may go on in another process, which hasn't seen what happened in between.
@@ -35,14 +27,12 @@ class SwitchedBranch final : public KernelExtension {
     return branch.empty() ? JsonObject() : JsonObject{{"branch", branch}};
   }
   void restore(const Json& state) override {
-    const std::string before(state["branch"].text().value_or(""));
     const auto seen = seen_.lock();
-    if (!std::exchange(seen->is_new, false) || before.empty() || before == seen->branch) return;
-    seen->way = fill_in("from {} to {}", before, seen->branch);
+    if (seen->branch.empty()) seen->branch = state["branch"].text().value_or("");
   }
 
   ToolCallDecision before_tool_call(std::string_view, std::string_view, const Json&) override {
-    read();
+    look();
     return {};
   }
   void after_tool_execution(std::string_view, std::string_view, const Json& arguments, bool,
@@ -51,12 +41,12 @@ class SwitchedBranch final : public KernelExtension {
     const auto has = [&](const char* word) { return call.find(word) != call.npos; };
     if (!has("checkout") && !has("switch") && !has("bisect")) return;
     const std::string before = seen_.lock()->way;  // of others
-    read();
+    look();
     seen_.lock()->way = before;
   }
 
   std::string news() override {
-    read();
+    look();
     const std::string way = std::exchange(seen_.lock()->way, "");
     if (way.empty()) return "";
     return fill_in(
@@ -67,31 +57,20 @@ class SwitchedBranch final : public KernelExtension {
 
  private:
   struct Seen {
-    bool is_new = true;
-    std::string branch = {};
-    std::size_t size = 0;  // of the log
-    std::string way = {};  // "from main to fix, from fix to main"
+    std::string branch = {};  // empty before the first look
+    std::string way = {};     // "from main to fix, from fix to main"
   };
 
-  // "{old} {new} Jo <jo@example.com> 1700000000 +0100\tcheckout: moving from main to fix"
-  void read() {
-    std::error_code error;
+  void look() {
+    if (!tree_) return;
     const auto seen = seen_.lock();
-    const auto file = tree_.own / "logs/HEAD";
-    if (tree_.top.empty() || std::filesystem::file_size(file, error) == seen->size || error) return;
-    const std::string log = readable_file(file).value_or("");
-    const std::size_t known = std::min(seen->size, log.size());  // git shortens it at times
-    for (const std::string_view line : split_lines(std::string_view(log).substr(known))) {
-      constexpr std::string_view kMoving = "\tcheckout: moving ";
-      const std::size_t at = line.find(kMoving);
-      if (at == line.npos) continue;
-      seen->way.append(seen->way.empty() ? "" : ", ").append(line.substr(at + kMoving.size()));
-    }
-    seen->size = log.size();
-    seen->branch = tree_.branch().value_or("no branch");
+    const std::string now = tree_->branch().value_or("no branch");
+    const std::string before = std::exchange(seen->branch, now);
+    if (before.empty() || before == now) return;
+    seen->way += fill_in("{}from {} to {}", seen->way.empty() ? "" : ", ", before, now);
   }
 
-  GitDirectories tree_;  // empty outside of any, and on another machine
+  std::optional<GitDirectories> tree_;  // nothing outside of any, and on another machine
   Guarded<Seen> seen_;
 };
 

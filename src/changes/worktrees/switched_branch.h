@@ -8,7 +8,7 @@
 
 namespace brask {
 
-// With the next result, or with the next message; by git's own log of what was checked out.
+// With the next result, or with the next message, when the tree is on another branch than before.
 std::shared_ptr<KernelExtension> switched_branch();
 
 }  // namespace brask

@@ -16,8 +16,8 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/git/conflict_marks.h"
 #include "changes/git/history.h"
-#include "changes/git/merge_preview.h"
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
@@ -28,27 +28,16 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The same without those that somebody has resolved and not told git of, as many agents do. Where
-// git has left no marks, as in pictures, only a change of the file shows that.
-std::vector<std::string> open_conflicts(const std::string& worktree) {
-  auto files = conflicting_files(worktree);
-  if (files.empty()) return files;
-  const auto diff = [&](std::vector<std::string> form) {
-    return try_git(worktree, plain_diff(std::move(form))).text;
-  };
-  if (diff({"--check"}).find(": leftover conflict marker") != std::string::npos) return files;
-  const std::string changed = diff({"--name-only", "-z", "AUTO_MERGE", "--"});
-  const auto names = split_records(changed);
-  std::erase_if(files, [&](const std::string& file) {
-    return std::ranges::any_of(names, [&](std::string_view it) { return to_utf8(it) == file; });
-  });
-  return files;
-}
-
+// Many agents resolve a conflict and don't tell git.
 void refuse_open_conflicts(const std::string& worktree) {
-  if (const auto files = open_conflicts(worktree); !files.empty()) {
-    throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
-  }
+  const PanelGit git(worktree);
+  auto files = in_conflict(git, {});
+  if (files.empty()) return;
+  refuse_marks(git, files);
+  // Where git leaves no marks, as in pictures, only a change of the file shows that.
+  const auto changed = git.names({"diff", "--name-only", "-z", "AUTO_MERGE"}, files);
+  std::erase_if(files, [&](const auto& it) { return std::ranges::count(changed, it) > 0; });
+  if (!files.empty()) throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
 }
 
 bool is_rebasing(const std::string& worktree) {
@@ -81,7 +70,9 @@ bool has_message_hook(const std::string& project, ItsPrograms programs) {
 }
 
 // The message as the project's hook leaves it.
-std::string checked_message(const std::string& project, const std::string& message) {
+std::string checked_message(const std::string& project, const std::string& message,
+                            ItsPrograms programs) {
+  if (!has_message_hook(project, programs)) return message;
   const fs::path file =
       git(project, {"rev-parse", "--path-format=absolute", "--git-path", "BRASK_EDITMSG"});
   replace_file(file, message + "\n");
@@ -90,8 +81,8 @@ std::string checked_message(const std::string& project, const std::string& messa
   const std::string checked = read_file(file).value_or(message);
   fs::remove(file);
   if (!output.status.success()) {
-    throw Failure(
-        tell_about_note(project, ItsPrograms::all, git_failure("commit-msg hook", output)));
+    throw Failure(git_failure("commit-msg hook", output) +
+                  "\nA note that is given with the approval becomes the message of the commit.");
   }
   return checked;
 }
@@ -193,12 +184,6 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   return true;
 }
 
-std::string tell_about_note(const std::string& project, ItsPrograms programs,
-                            const std::string& refusal) {
-  if (!has_message_hook(project, programs)) return refusal;
-  return refusal + "\nA note that is given with the approval becomes the message of the commit.";
-}
-
 Removed came_along(const std::string& project, const std::string& branch, const std::string& source,
                    const std::string& target) {
   Removed removed{removed_start(project, branch, source, target)};
@@ -227,8 +212,8 @@ Removed came_along(const std::string& project, const std::string& branch, const 
   return removed;
 }
 
-MovedWork move_work(const std::string& project, const std::string& source, const Removed& removed,
-                    const std::string& onto) {
+MergePreview move_work(const std::string& project, const std::string& source,
+                       const Removed& removed, const std::string& onto) {
   // Git merges only commits: these are what there was before, and what has come of it.
   const auto commit = [&](const std::string& tree, std::vector<std::string> parents) {
     return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"});
@@ -237,32 +222,33 @@ MovedWork move_work(const std::string& project, const std::string& source, const
   const std::string before = commit(removed.tree, {}), his = commit(facts.tree, {before}),
                     there = tree_of(project, onto);
   const MergePreview merge = preview_merge(project, commit(there, {before}), his);
-  if (!merge.conflicts.empty()) return {{}, merge.conflicts};
+  if (!merge.conflicts.empty()) return merge;
   if (merge.after == his) throw Failure("This takes git 2.38 or later");
-  if (merge.after == there) return {onto, {}};
+  if (merge.after == there) return {{}, onto, onto};
   facts.tree = merge.after;
   facts.parents = {onto};
   if (!is_blank(removed.message)) facts.message = trim_end(removed.message);
-  return {make_commit(project, facts), {}};
+  return {{}, onto, make_commit(project, facts)};
 }
 
 std::string make_merge(const std::string& project, const std::string& tree,
                        const std::vector<std::string>& parents, const std::string& message,
                        ItsPrograms programs) {
-  const bool is_checked = has_message_hook(project, programs);
-  return make_commit(project,
-                     {.parents = parents,
-                      .tree = tree,
-                      .message = is_checked ? checked_message(project, message) : message},
-                     signer_of(project, programs));
+  if (programs == ItsPrograms::all) {
+    git(project, {"hook", "run", "--ignore-missing", "pre-merge-commit"},
+        {.changes = true, .runs = ItsPrograms::all});
+  }
+  return make_commit(
+      project,
+      {.parents = parents, .tree = tree, .message = checked_message(project, message, programs)},
+      signer_of(project, programs));
 }
 
 std::string sign_off(const std::string& project, const std::string& source,
                      const std::string& target, const std::optional<std::string>& note,
                      ItsPrograms programs) {
   const auto signer = signer_of(project, programs);
-  const bool is_checked = has_message_hook(project, programs);
-  if (!filled(note) && !signer && !is_checked) return source;
+  if (!filled(note) && !signer && !has_message_hook(project, programs)) return source;
   const std::string listed =
       git(project, {"rev-list", "--reverse", "--topo-order", source, "--not", target});
   std::map<std::string, std::string> anew;
@@ -280,8 +266,7 @@ std::string sign_off(const std::string& project, const std::string& source,
     }
     if (!is_ours && !rests_on_ours) continue;
     if (is_ours) {
-      facts.message = filled(note).value_or(facts.message);
-      if (is_checked) facts.message = checked_message(project, facts.message);
+      facts.message = checked_message(project, filled(note).value_or(facts.message), programs);
     }
     anew[commit] = make_commit(project, facts, signer);
   }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/git/run_git.h"
+#include "changes/git/merge_preview.h"
 
 namespace brask {
 
@@ -39,22 +40,15 @@ struct Removed {
 Removed came_along(const std::string& project, const std::string& branch, const std::string& source,
                    const std::string& target);
 
-// That work as one commit on another, so nothing that was removed comes back.
-struct MovedWork {
-  std::string commit;
-  std::vector<std::string> conflicts;  // files; nothing was made then
-};
-MovedWork move_work(const std::string& project, const std::string& source, const Removed& removed,
-                    const std::string& onto);
+// Makes one commit of that work, on another, so nothing that was removed comes back. Where there
+// are conflicts nothing is made.
+MergePreview move_work(const std::string& project, const std::string& source,
+                       const Removed& removed, const std::string& onto);
 
-// A merge that git would refuse to begin, since something is staged, made beside the checkout: of
-// that tree, with the user's signature if he wants one.
+// A merge commit of that tree, made beside the checkout: with the user's signature if he wants one,
+// and not against the project's hooks.
 std::string make_merge(const std::string& project, const std::string& tree,
                        const std::vector<std::string>& parents, const std::string& message,
                        ItsPrograms programs);
-
-// Said when the message of a commit may be what somebody has refused.
-std::string tell_about_note(const std::string& project, ItsPrograms programs,
-                            const std::string& refusal);
 
 }  // namespace brask

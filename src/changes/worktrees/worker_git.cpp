@@ -118,11 +118,4 @@ void remove_with_branch(const std::string& root, const std::string& path,
   or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch), remove_branch);
 }
 
-std::vector<std::string> conflicting_files(const std::string& directory) {
-  const Output output = try_git(directory, {"diff", "--name-only", "--diff-filter=U", "-z"});
-  std::vector<std::string> files;
-  for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
-  return files;
-}
-
 }  // namespace brask

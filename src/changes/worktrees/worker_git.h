@@ -50,9 +50,6 @@ BranchStart start_of(const std::string& directory, const std::string& branch);
 void remove_with_branch(const std::string& root, const std::string& path,
                         const std::string& branch);
 
-// Those that git has left for somebody to resolve.
-std::vector<std::string> conflicting_files(const std::string& directory);
-
 // "git merge failed (exit status: 1): …"
 std::string git_failure(const std::string& command, const Output& output);
 

@@ -4,16 +4,16 @@
 
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
-#include "base/files/read_file.h"
 #include "base/git/files_back.h"
 #include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
 #include "base/git/worktree_list.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "base/text/joined.h"
+#include "base/text/joined_briefly.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
+#include "changes/git/conflict_marks.h"
 #include "changes/git/merge_preview.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
@@ -30,7 +30,6 @@ namespace fs = std::filesystem;
 using Kind = MergeOutcome::Kind;
 
 constexpr const char* kUnverified = "Cannot verify an isolated Git worktree";
-constexpr const char* kMoved = "The worker checkout and branch no longer match";
 
 std::string resolved(const std::string& path) {
   std::error_code error;
@@ -39,36 +38,16 @@ std::string resolved(const std::string& path) {
   return real;
 }
 
-// Whether a branch would bring more than the worker's own commits: those before the one where he
-// began. Gives the branch that he began on. Where the target has all of that by now, the user has
-// removed those commits.
-std::optional<std::string> foreign_start(const std::string& project, const std::string& branch,
-                                         const std::string& source, const std::string& target) {
-  const auto [commit, ref] = start_of(project, branch);
-  const std::string into = target.empty() ? "HEAD" : target;
-  if (commit.empty() || ref == target || !has_commit(project, source, commit) ||
-      has_commit(project, into, commit) || has_commit(project, into, ref)) {
-    return std::nullopt;
-  }
-  return ref;
-}
-
-// Empty when the project is on no branch.
+// The branch that the project is on, empty when there is none; or the one on which the worker
+// began, as long as that has commits of its own: they would come along.
 std::string target_of(const std::string& project, const std::string& branch,
                       const std::string& source) {
-  const std::string target = current_ref(project);
-  const auto start = foreign_start(project, branch, source, target);
-  return start && branch_exists(project, branch_name(*start)) ? *start : target;
-}
-
-WorktreeReview into_project(const std::string& source, const std::string& branch,
-                            const std::string& project) {
-  WorktreeReview review{source, target_of(project, branch, source)};
-  if (review.target_ref == "refs/heads/" + branch) {
-    throw Failure("The worker branch cannot be its own merge target");
-  }
-  if (review.target_ref.empty()) throw Failure("The project is on no branch to merge into");
-  return review;
+  const std::string target = current_ref(project), into = target.empty() ? "HEAD" : target;
+  const auto [commit, ref] = start_of(project, branch);
+  const bool is_foreign = !commit.empty() && ref != target && has_commit(project, source, commit) &&
+                          !has_commit(project, into, commit) && !has_commit(project, into, ref) &&
+                          branch_exists(project, branch_name(ref));
+  return is_foreign ? ref : target;
 }
 
 void require_committed(const std::string& tree) {
@@ -76,35 +55,29 @@ void require_committed(const std::string& tree) {
   throw Failure("The worker's working tree has changes that aren't committed: " + tree);
 }
 
-// The caller keeps others out of the tree meanwhile.
-WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
-  require_committed(tree.path);
-  const std::string ref = "refs/heads/" + tree.branch;
-  if (current_ref(tree.path) != ref) throw Failure(kMoved);
-  return into_project(commit_of(project, ref), tree.branch, project);
-}
-
-// Whether merging a commit would change the same as what was reviewed, whatever its message is.
-bool is_same_work(const std::string& project, const std::string& commit,
-                  const WorktreeReview& reviewed) {
-  const auto fork = [&](const std::string& from) {
-    return git(project, {"merge-base", reviewed.target_ref, from});
-  };
-  return commit == reviewed.source_commit ||
-         (tree_of(project, commit) == tree_of(project, reviewed.source_commit) &&
-          fork(commit) == fork(reviewed.source_commit));
-}
-
-// The user has removed the tree. When he has removed the branch as well, what he has reviewed is
-// left.
+// The user has removed the tree.
 bool is_gone(const NotedWorktree& noted) {
-  return filled(noted.path) && !fs::exists(fs::symlink_status(*filled(noted.path)));
+  return !noted.path.empty() && !fs::exists(fs::symlink_status(noted.path));
 }
-WorktreeReview look_at_branch(const NotedWorktree& noted, const std::string& reviewed) {
-  const std::string project = *filled(noted.project), branch = filled(noted.branch).value_or("");
-  const bool has_branch = !branch.empty() && branch_exists(project, branch);
-  return into_project(commit_of(project, has_branch ? "refs/heads/" + branch : reviewed), branch,
-                      project);
+
+// What would be merged now. When the user has removed the branch as well as the tree, that is what
+// he has `reviewed`. The caller keeps others out of the tree meanwhile.
+WorktreeReview look_at(const NotedWorktree& noted, const std::string& reviewed) {
+  const std::string ref = "refs/heads/" + noted.branch;
+  std::string source = ref;
+  if (!is_gone(noted)) {
+    require_committed(noted.path);
+    if (current_ref(noted.path) != ref) {
+      throw Failure("The worker checkout and branch no longer match");
+    }
+  } else if (!branch_exists(noted.project, noted.branch)) {
+    source = reviewed;
+  }
+  source = commit_of(noted.project, source);
+  const std::string target = target_of(noted.project, noted.branch, source);
+  if (target == ref) throw Failure("The worker branch cannot be its own merge target");
+  if (target.empty()) throw Failure("The project is on no branch to merge into");
+  return {source, target};
 }
 
 // Brings commits that only a tree's submodules have to those of the project. Names the submodules
@@ -129,12 +102,9 @@ void take_submodules(const fs::path& from, const fs::path& to, const std::string
 }
 
 std::string tell_left(const std::string& worktree, const std::vector<std::string>& left) {
-  constexpr std::size_t kMost = 20;
   if (left.empty()) return "";
-  std::vector<std::string> names(left.begin(), left.begin() + std::min(left.size(), kMost));
-  if (left.size() > kMost) names.push_back(fill_in("{} more", left.size() - kMost));
   return fill_in("No merge takes along what git doesn't keep; it stays in {}: {}", worktree,
-                 joined(names, ", "));
+                 joined_briefly(left));
 }
 
 // What no commit takes along. What was built from files of the worker's can be made again.
@@ -176,22 +146,21 @@ bool has_work(const std::string& project, const std::string& branch) {
 // Whether a tree and its branch were made for a worker, whatever he has checked out there since.
 bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
   return fs::path(tree.path).parent_path().filename() == kWorkerFolder &&
-         is_own_branch(filled(noted.branch).value_or(""));
+         is_own_branch(noted.branch);
 }
 
 void check_branch(const NotedWorktree& noted, const WorkerWorktree& tree) {
-  if (!tree.branch.empty() && filled(noted.branch) == tree.branch) return;
+  if (!tree.branch.empty() && noted.branch == tree.branch) return;
   throw Failure("The write worker has no valid branch matching its isolated worktree");
 }
 
 // Many agents make a branch of their own. Where that goes on from the one they were given, this
 // takes all of it.
 void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
-  const std::string branch = filled(noted.branch).value_or("");
-  if (tree.branch != branch && is_for_worker(noted, tree) &&
-      !has_unmerged(tree.path, branch, "HEAD")) {
-    git(tree.path, {"switch", "--quiet", "-C", branch}, kChanges);
-    tree.branch = branch;
+  if (tree.branch != noted.branch && is_for_worker(noted, tree) &&
+      !has_unmerged(tree.path, noted.branch, "HEAD")) {
+    git(tree.path, {"switch", "--quiet", "-C", noted.branch}, kChanges);
+    tree.branch = noted.branch;
   }
   check_branch(noted, tree);
 }
@@ -199,84 +168,72 @@ void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
 }  // namespace
 
 WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
-  const auto project = filled(noted.project), path = filled(noted.path);
-  if (!project || !path || (noted.id && is_blank(*noted.id))) throw Failure(kUnverified);
-  const fs::path tree = resolved(*path);
-  const auto there = git_directories(tree), here = git_directories(resolved(*project));
+  if (noted.project.empty() || noted.path.empty()) throw Failure(kUnverified);
+  const fs::path tree = resolved(noted.path);
+  const auto there = git_directories(tree), here = git_directories(resolved(noted.project));
   if (!there || !here || there->top != tree || here->top == tree || there->is_first() ||
       !there->is_of(here->shared)) {
     throw Failure(kUnverified);
   }
-  return {.id = filled(noted.id).value_or(tree.filename()),
+  return {.id = noted.id.empty() ? tree.filename().native() : noted.id,
           .path = tree,
           .branch = branch_name(current_ref(tree)),
           .root = here->top};
 }
 
 std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool was_seen) const {
-  if (!filled(noted.path) || is_gone(noted)) return "";
   std::error_code error;
-  const fs::path tree = fs::canonical(*filled(noted.path), error);
+  const fs::path tree = fs::canonical(noted.path, error);
   if (error) return "";
   bring_files_back(tree);  // else all would count as deleted
-  const std::string start = start_of(tree, noted.branch.value_or("")).commit;
-  return without_others(noted.session.value_or(""), tree,
-                        was_seen || start.empty() ? "HEAD" : start);
+  const std::string start = start_of(tree, noted.branch).commit;
+  return without_others(noted.session, tree, was_seen || start.empty() ? "HEAD" : start);
 }
 
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
-  if (filled(noted.project) && filled(noted.branch) && is_gone(noted)) {
-    const auto turn = lock(*filled(noted.project));
-    return look_at_branch(noted, "refs/heads/" + *filled(noted.branch));
-  }
-  WorkerWorktree tree = verify(noted);
-  const auto turn = lock(tree.root);
-  take_home(noted, tree);
-  return look_at(tree, *filled(noted.project));
+  std::optional<WorkerWorktree> tree;
+  if (!is_gone(noted)) tree = verify(noted);
+  const auto turn = lock_repository(noted.project);
+  if (tree) take_home(noted, *tree);
+  return look_at(noted, "refs/heads/" + noted.branch);
 }
 
 MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                                     const std::optional<WorktreeReview>& reviewed,
                                     const MergeWords& words) try {
-  if (!filled(noted.project)) throw Failure(kUnverified);
-  const std::string project = *filled(noted.project);
+  const std::string &project = noted.project, &branch = noted.branch;
+  if (project.empty()) throw Failure(kUnverified);
   std::optional<WorkerWorktree> tree;
   if (!is_gone(noted)) tree = verify(noted);
-  const auto turn = lock(project);
-  const std::string branch = filled(noted.branch).value_or("");
+  const auto turn = lock_repository(project);
   if (tree) check_branch(noted, *tree);
   const LockedFiles alone = lock_for_git(project, true);
 
-  // Where git notes the commit that it merges.
-  const fs::path head = repository_around(project).own / "MERGE_HEAD";
-  if (fs::exists(head) || !conflicting_files(project).empty()) {
+  if (repository_around(project).under_way().contains("merge") ||
+      !in_conflict(PanelGit(project), {}).empty()) {
     return {Kind::blocked,
             "The project already has a merge or unresolved conflicts; finish it before approving "
             "this branch"};
   }
   if (!reviewed) return {Kind::changed, "No recorded Git review snapshot"};
-  std::string source;
+  std::optional<WorktreeReview> now;
   try {
-    const WorktreeReview now =
-        tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit);
-    if (now.target_ref == reviewed->target_ref &&
-        is_same_work(project, now.source_commit, *reviewed)) {
-      source = now.source_commit;
-    }
+    now = look_at(noted, reviewed->source_commit);
   } catch (const Failure&) {  // then it isn't what was reviewed, either
   }
-  if (source.empty()) {
+  if (now != reviewed) {
     return {Kind::changed,
             "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
   }
-  const auto conflict = [&](std::vector<std::string> files) {
+  const auto conflict = [&](const std::vector<std::string>& files, const std::string& start) {
     return MergeOutcome{
         Kind::conflict,
         fill_in("Git merge conflict while merging {}; aborted cleanly and returned to "
                 "lead assistant for rebase",
                 branch),
         {},
-        std::move(files)};
+        files,
+        start};
   };
   const std::string target = current_ref(project);
   if (target != reviewed->target_ref) {
@@ -285,24 +242,14 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                                    "the project to {} before approving",
                                    start, target.empty() ? "HEAD" : branch_name(target), start)};
   }
-  if (foreign_start(project, branch, source, target)) {
-    return {Kind::blocked,
-            fill_in("The branch {} rests on commits that {} lacks; rebase it before approving",
-                    branch, branch_name(target))};
-  }
-  const std::string tip = source;
+  std::string source = now->source_commit;
   const Removed removed = came_along(project, branch, source, target);
-  if (!removed.tree.empty()) {
-    const MovedWork moved = move_work(project, source, removed, commit_of(project, target));
-    if (!moved.conflicts.empty()) {
-      MergeOutcome outcome = conflict(moved.conflicts);
-      outcome.removed_start = removed.start;
-      return outcome;
-    }
-    source = moved.commit;
-  }
-  const MergePreview merge = preview_merge(project, "HEAD", source);
-  if (!merge.conflicts.empty()) return conflict(merge.conflicts);
+  const bool is_moved = !removed.tree.empty();
+  const MergePreview merge = is_moved
+                                 ? move_work(project, source, removed, commit_of(project, target))
+                                 : preview_merge(project, "HEAD", source);
+  if (!merge.conflicts.empty()) return conflict(merge.conflicts, is_moved ? removed.start : "");
+  if (is_moved) source = merge.after;
   if (const auto files = files_in_the_way(project, merge); !files.empty()) {
     return {Kind::blocked, fill_in("The merge would write over files of the project that aren't "
                                    "committed; commit them or move them away before approving: {}",
@@ -319,171 +266,151 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
 
   // From here on it has to come to an end.
   const CancelShield shield;
-  source = sign_off(project, source, target, words.note, programs);
-  if (tree && !removed.tree.empty()) {
-    // The branch is checked out in the worker's tree, so the files there change as well.
-    git(tree->path, {"switch", "--quiet", "-C", branch, source}, kWritesFiles);
-  } else if (source != tip && branch_exists(project, branch)) {
-    git(project, {"update-ref", "refs/heads/" + branch, source}, kChanges);
-  }
+  const std::string work = sign_off(project, source, target, words.note, programs);
   const std::string message =
       filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
-  // Git itself begins no merge while something is staged, whatever that is.
-  if (!has_commit(project, source, target) && merge.after != source &&
-      !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
-    source =
-        make_merge(project, merge.after, {commit_of(project, target), source}, message, programs);
+  // A merge commit is made beside the checkout, which then follows whole or not at all, also while
+  // something is staged there. Only an older git, which couldn't tell what comes, makes it there.
+  const bool is_beside = merge.after != source && !has_commit(project, work, target) &&
+                         !has_commit(project, target, work);
+  const std::string merged =
+      is_beside
+          ? make_merge(project, merge.after, {commit_of(project, target), work}, message, programs)
+          : work;
+  if (work != now->source_commit && tree) {
+    git(tree->path, {"switch", "--quiet", "-C", branch, work}, kWritesFiles);
+  } else if (work != now->source_commit && branch_exists(project, branch)) {
+    git(project, {"update-ref", "refs/heads/" + branch, work}, kChanges);
   }
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,
       with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
-                              "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
+                              "--no-squash", "--commit", "--quiet", "--no-stat", "--", merged}),
       {.changes = true, .fills_tree = true, .runs = programs, .to_its_end = true, .locked = alone});
-  if (output.status.success()) {
-    if (current_ref(project) != reviewed->target_ref) {
-      return {Kind::needs_review,
-              "Git reported success but the target checkout changed; verify the merge manually"};
-    }
-    const char* const hooks =
-        programs == ItsPrograms::all
-            ? ""
-            : " without hooks, since nobody has trusted the project in the Git panel yet";
-    return {Kind::merged, "Merged branch " + branch + hooks,
-            commit_of(project, reviewed->target_ref)};
+  if (!output.status.success()) {
+    const auto files = in_conflict(PanelGit(project), {});
+    auto begun = repository_around(project).under_way();
+    if (begun["merge"] == merged) git(project, {"merge", "--abort"}, kWritesFiles);
+    if (!files.empty()) return conflict(files, "");
+    return {Kind::blocked, reason_unasked(project, git_failure("merge", output))};
   }
-  auto files = conflicting_files(project);
-  try {
-    if (trim(readable_file(head).value_or("")) == source)
-      git(project, {"merge", "--abort"}, kWritesFiles);
-  } catch (const Failure& failure) {
-    return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
-                                        branch, failure.what())};
-  }
-  if (fs::exists(head)) {
+  if (current_ref(project) != reviewed->target_ref) {
     return {Kind::needs_review,
-            "Merge failed; MERGE_HEAD does not match the attempted branch. No abort was run"};
+            "Git reported success but the target checkout changed; verify the merge manually"};
   }
-  // Without a conflict it was a hook that has said no.
-  if (files.empty()) {
-    const std::string reason = tell_about_note(project, programs, git_failure("merge", output));
-    return {Kind::blocked, reason_unasked(project, reason)};
-  }
-  return conflict(std::move(files));
+  const char* const hooks =
+      programs == ItsPrograms::all
+          ? ""
+          : " without hooks, since nobody has trusted the project in the Git panel yet";
+  return {Kind::merged, "Merged branch " + branch + hooks,
+          commit_of(project, reviewed->target_ref)};
 } catch (const std::exception& failure) {
   return {Kind::blocked, failure.what()};
 }
 
 std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) const {
-  const auto project = filled(noted.project), branch = filled(noted.branch);
-  if (!project || !branch || !branch_exists(*project, *branch)) return {};
-  const std::string start = start_of(*project, *branch).commit;
-  const std::string own = git(*project, {"rev-list", "--reverse", "--no-merges", *branch, "--not",
-                                         "HEAD", start.empty() ? "HEAD" : start});
+  const std::string& project = noted.project;
+  if (project.empty() || !branch_exists(project, noted.branch)) return {};
+  const std::string start = start_of(project, noted.branch).commit;
+  const std::string own = git(project, {"rev-list", "--reverse", "--no-merges", noted.branch,
+                                        "--not", "HEAD", start.empty() ? "HEAD" : start});
   if (own.empty()) return {};
   const std::string remotes =
-      git(*project, {"for-each-ref", "--format=%(refname:short)",
-                     "--contains=" + own.substr(0, own.find('\n')), "refs/remotes"});
+      git(project, {"for-each-ref", "--format=%(refname:short)",
+                    "--contains=" + own.substr(0, own.find('\n')), "refs/remotes"});
   std::vector<std::string> names;
   for (const std::string_view name : split_lines(remotes)) names.push_back(to_utf8(name));
   // Git notes nothing of a push to a bare address.
-  const std::string known = git(*project, {"remote"});
+  const std::string known = git(project, {"remote"});
   const auto remotes_known = split_lines(known);
-  for (const std::string& target : pushed_to(noted.session.value_or(""))) {
+  for (const std::string& target : pushed_to(noted.session)) {
     if (std::ranges::find(remotes_known, target) == remotes_known.end()) add_once(names, target);
   }
   return names;
 }
 
 bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed) {
-  const auto project = filled(noted.project), branch = filled(noted.branch),
-             path = filled(noted.path);
-  if (!project || !branch || has_unmerged(*project, *branch, reviewed.target_ref)) return false;
-  if (path && !is_gone(noted) && has_uncommitted_files(*path)) return false;
+  const auto& [project, id, path, branch, session] = noted;
+  if (project.empty() || branch.empty() || has_unmerged(project, branch, reviewed.target_ref) ||
+      (fs::exists(path) && has_uncommitted_files(path))) {
+    return false;
+  }
   // It may have got another message on its way.
-  return has_commit(*project, reviewed.target_ref, reviewed.source_commit) ||
-         (branch_exists(*project, *branch) &&
-          tree_of(*project, "refs/heads/" + *branch) == tree_of(*project, reviewed.source_commit));
+  return has_commit(project, reviewed.target_ref, reviewed.source_commit) ||
+         (branch_exists(project, branch) &&
+          tree_of(project, "refs/heads/" + branch) == tree_of(project, reviewed.source_commit));
 }
 
 bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeReview& review) {
-  const auto project = filled(noted.project), path = filled(noted.path);
-  const bool is_at_start =
-      project && path && !is_gone(noted) && !has_uncommitted_files(*path) &&
-      start_of(*project, noted.branch.value_or("")).commit == review.source_commit;
-  return (is_at_start || has_merged(noted, review)) &&
-         (is_gone(noted) || uncommittable_files(*noted.path).empty());
+  if (is_gone(noted)) return has_merged(noted, review);
+  const bool is_at_start = !has_uncommitted_files(noted.path) &&
+                           start_of(noted.project, noted.branch).commit == review.source_commit;
+  return (is_at_start || has_merged(noted, review)) && uncommittable_files(noted.path).empty();
 }
 
 void WorkerWorktrees::discard(const NotedWorktree& noted) {
-  if (const auto project = filled(noted.project); project && is_gone(noted)) {
-    return remove(
-        {.path = *filled(noted.path), .branch = noted.branch.value_or(""), .root = *project});
+  if (is_gone(noted)) {
+    return remove({.path = noted.path, .branch = noted.branch, .root = noted.project});
   }
   WorkerWorktree tree = verify(noted);
-  const auto turn = lock(tree.root);
-  if (is_for_worker(noted, tree)) tree.branch = *filled(noted.branch);
+  const auto turn = lock_repository(tree.root);
+  if (is_for_worker(noted, tree)) tree.branch = noted.branch;
   check_branch(noted, tree);
   const LockedFiles alone = lock_for_git(tree.path, true);  // its files may just be coming back
   remove_with_branch(tree.root, tree.path, tree.branch);
 }
 
 std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
-  const auto project = filled(noted.project), branch = filled(noted.branch);
-  if (!project || !branch) throw Failure(kUnverified);
-  if (has_unmerged(*project, *branch, target_ref)) {
-    throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
+  if (noted.project.empty() || noted.branch.empty()) throw Failure(kUnverified);
+  if (has_unmerged(noted.project, noted.branch, target_ref)) {
+    throw Failure(fill_in("Branch {} has commits that aren't merged", noted.branch));
   }
-  std::string left = is_gone(noted) ? "" : take_from_tree(verify(noted), *branch);
-  if (!left.empty()) return left;
-  discard(noted);
-  return "";
+  std::string left = is_gone(noted) ? "" : take_from_tree(verify(noted), noted.branch);
+  if (left.empty()) discard(noted);
+  return left;
 }
 
 std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::string& title) {
-  const auto project = filled(noted.project), branch = filled(noted.branch);
-  if (!project || !branch || is_gone(noted)) return "";
+  if (noted.project.empty() || noted.branch.empty() || is_gone(noted)) return "";
   try {
     const std::string others = take_out_others(noted);
     commit_all(verify(noted).path, kOwnCommit + title);
     WorkerWorktree tree = verify(noted);
-    const auto turn = lock(tree.root);
+    const auto turn = lock_repository(tree.root);
     take_home(noted, tree);
-    const bool is_kept = has_work(*project, *branch);
+    const bool is_kept = has_work(noted.project, noted.branch);
     const std::string told =
         std::string(kWorkLeft) +
-        (is_kept ? fill_in("is on the branch {}", *branch) : "is in no commit");
-    if (const std::string left = take_from_tree(tree, *branch); !left.empty()) {
+        (is_kept ? fill_in("is on the branch {}", noted.branch) : "is in no commit");
+    if (const std::string left = take_from_tree(tree, noted.branch); !left.empty()) {
       return told + "; " + left + others;
     }
     remove_with_branch(tree.root, tree.path, is_kept ? "" : tree.branch);
     return is_kept ? told + others : "";
   } catch (const std::exception& failure) {
-    return kWorkLeft + fill_in("stays in {}: {}", *filled(noted.path), failure.what());
+    return kWorkLeft + fill_in("stays in {}: {}", noted.path, failure.what());
   }
 }
 
 WorktreeDifferences worker_differences(const NotedWorktree& noted) {
-  const auto project = filled(noted.project), path = filled(noted.path);
-  if (!project || !path) throw Failure(kUnverified);
-  const std::string branch = filled(noted.branch).value_or(""), source = commit_of(*path, "HEAD"),
-                    target = target_of(*project, branch, source),
-                    before = came_along(*project, branch, source, target).tree;
-  auto all = worktree_differences(*path, !before.empty()  ? before
-                                         : target.empty() ? commit_of(*project, "HEAD")
-                                                          : target);
-  auto names = left_in(*path, *project, branch);
-  for (const std::string& link : empty_links(*path)) {
-    add_once(names, to_utf8(link));
-  }
-  if (const std::string left = tell_left(*path, names); !left.empty()) {
+  const auto& [project, id, path, branch, session] = noted;
+  if (project.empty() || path.empty()) throw Failure(kUnverified);
+  const std::string source = commit_of(path, "HEAD"), target = target_of(project, branch, source),
+                    before = came_along(project, branch, source, target).tree;
+  auto all = worktree_differences(path, !before.empty()  ? before
+                                        : target.empty() ? commit_of(project, "HEAD")
+                                                         : target);
+  auto names = left_in(path, project, branch);
+  for (const std::string& link : empty_links(path)) add_once(names, to_utf8(link));
+  if (const std::string left = tell_left(path, names); !left.empty()) {
     all.statistics += (all.statistics.empty() ? "" : "\n") + left;
   }
   return all;
 }
 
 void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
-  const auto turn = lock(project);
+  const auto turn = lock_repository(project);
   for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
     if (has_changes(it.path)) continue;

@@ -93,10 +93,6 @@ std::string worker_worktree_id(std::string_view worker_id) {
   return "wt-" + (name.empty() ? random_name() : name);
 }
 
-KeyedMutex<std::string>::Held WorkerWorktrees::lock(const std::string& inside) {
-  return repositories_.lock(canonical_text(repository_around(inside).shared));
-}
-
 WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Note& note) {
   if (is_blank(wish.place)) {
     throw Failure("Repository root path is required to create an isolated worktree");
@@ -105,21 +101,16 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.root = canonical_text(or_say("Target directory is not a Git repository", [&] {
     return git(wish.place, {"rev-parse", "--show-toplevel"});
   }));
-  const auto turn = lock(made.root);
+  const auto turn = lock_repository(made.root);
   const fs::path folder = folder_in(made.root);
   const std::string left = wish.left_branch.value_or("");
   const bool goes_on = !left.empty() && branch_exists(made.root, left);
   if (goes_on) {
+    // Git takes it for checked out also in a worker's tree that the user has removed.
     const std::string where =
         git(made.root, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + left});
-    // Git says so also of a worker's tree that the user has removed.
-    const bool is_gone = fs::path(where).parent_path() == folder && is_missing(where) &&
-                         !remove_worktree(made.root, where);
-    if (!where.empty() && !is_gone) {
-      throw Failure(
-          fill_in("The work is on {}, which is checked out in {}; switch to another "
-                  "branch there first",
-                  left, where));
+    if (fs::path(where).parent_path() == folder && is_missing(where)) {
+      remove_worktree(made.root, where);
     }
   }
   const std::string base = goes_on
@@ -178,7 +169,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
 }
 
 void WorkerWorktrees::remove(const WorkerWorktree& worktree) {
-  const auto turn = lock(worktree.root);
+  const auto turn = lock_repository(worktree.root);
   remove_with_branch(worktree.root, worktree.path, worktree.branch);
 }
 

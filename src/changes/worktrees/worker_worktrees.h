@@ -10,7 +10,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
 #include "base/async/watched.h"
 
 namespace brask {
@@ -34,13 +33,14 @@ struct WorkerWorktreeWish {
   std::optional<std::string> left_branch = {};
 };
 
-// A working tree as somebody has noted it, beside the checkout that it is for.
+// A working tree as somebody has noted it, beside the checkout that it is for. What he hasn't is
+// empty.
 struct NotedWorktree {
-  std::optional<std::string> project;  // anywhere in the user's checkout
-  std::optional<std::string> id;
-  std::optional<std::string> path;
-  std::optional<std::string> branch;
-  std::optional<std::string> session = {};  // of the worker
+  std::string project;  // anywhere in the user's checkout
+  std::string id;
+  std::string path;
+  std::string branch;
+  std::string session = {};  // of the worker
 };
 
 // What would be merged where. Nothing else ever is.
@@ -76,7 +76,7 @@ struct MergeWords {
   std::optional<std::string> note = {};  // the user's own message
 };
 
-// For any number of tasks. Changes to one repository wait for each other.
+// For any number of tasks.
 class WorkerWorktrees {
  public:
   // Throws Failure, also when the base lacks the folder that the place is. `note` writes down what
@@ -149,9 +149,6 @@ class WorkerWorktrees {
   void forget_unused(const std::string& project, const std::string& worker_id);
 
  private:
-  KeyedMutex<std::string>::Held lock(const std::string& inside);
-
-  KeyedMutex<std::string> repositories_;
   Watched<bool> closing_{false};
 };
 

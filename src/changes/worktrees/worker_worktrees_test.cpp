@@ -190,12 +190,12 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   EXPECT_EQ(merged.kind, Kind::merged) << merged.message;
   EXPECT_EQ(merged.commit, it.work.git({"rev-parse", "main"}));
   EXPECT_TRUE(it.worktrees.has_merged(first, seen));
-  std::ofstream(*first.path + "/later") << "";
+  std::ofstream(first.path + "/later") << "";
   EXPECT_FALSE(it.worktrees.has_merged(first, seen));
-  fs::remove(*first.path + "/later");
+  fs::remove(first.path + "/later");
   it.worktrees.release(first, seen.target_ref);
   it.worktrees.release(first, seen.target_ref);
-  EXPECT_FALSE(fs::exists(*first.path));
+  EXPECT_FALSE(fs::exists(first.path));
 
   // The other one has changed the same line.
   const MergeOutcome conflict = it.merge(second, seen_second);
@@ -212,9 +212,9 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   fs::remove(it.work / ".git/hooks/pre-merge-commit");
 
   // What came later wasn't reviewed.
-  std::ofstream(*other.path + "/b") << "3\n";
+  std::ofstream(other.path + "/b") << "3\n";
   EXPECT_THAT(failure_of([&] { it.worktrees.review(other); }), HasSubstr("aren't committed"));
-  it.worktrees.commit_all(*other.path, "Later");
+  it.worktrees.commit_all(other.path, "Later");
   EXPECT_EQ(it.merge(other, seen_other).kind, Kind::changed);
   EXPECT_EQ(it.merge(other, it.worktrees.review(other)).kind, Kind::merged);
   it.worktrees.discard(second);
@@ -227,26 +227,26 @@ TEST(WorkerMerges, TakeBranchesThatAgentsHaveMadeForThemselves) {
   it.shell("git init -q --bare ../remote; git remote add r \"$PWD/../remote\"");
   const auto one = it.work_on("a", "1\n"), two = it.work_on("b", "2\n"),
              three = it.work_on("c", "");
-  it.work.git({"-C", *one.path, "push", "-q", "r", "HEAD:seen"});
+  it.work.git({"-C", one.path, "push", "-q", "r", "HEAD:seen"});
   EXPECT_THAT(it.worktrees.published(one), ElementsAre("r/seen"));
   EXPECT_THAT(it.worktrees.published(two), ElementsAre());
-  it.work.git({"branch", "gone/other", *one.branch});
+  it.work.git({"branch", "gone/other", one.branch});
   EXPECT_FALSE(has_unmerged(it.work.path(), "gone", "main"));
-  it.work.git({"-C", *one.path, "switch", "-qc", "feature"});
-  it.work.git({"-C", *two.path, "branch", "-qm", "renamed"});
+  it.work.git({"-C", one.path, "switch", "-qc", "feature"});
+  it.work.git({"-C", two.path, "branch", "-qm", "renamed"});
   for (const auto& noted : {one, two}) {
-    std::ofstream(*noted.path + "/more of " + noted.id.value()) << "more\n";
-    it.worktrees.commit_all(*noted.path, "More");
+    std::ofstream(noted.path + "/more of " + noted.id) << "more\n";
+    it.worktrees.commit_all(noted.path, "More");
     const auto seen = it.worktrees.review(noted);
     EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::merged);
-    EXPECT_TRUE(fs::exists(it.work / ("more of " + noted.id.value())));
+    EXPECT_TRUE(fs::exists(it.work / ("more of " + noted.id)));
   }
 
   // This one leaves out what was done before.
-  it.work.git({"-C", *three.path, "switch", "-qc", "other", "main"});
+  it.work.git({"-C", three.path, "switch", "-qc", "other", "main"});
   EXPECT_THAT(failure_of([&] { it.worktrees.review(three); }), HasSubstr("no valid branch"));
   it.worktrees.discard(three);
-  EXPECT_FALSE(fs::exists(*three.path));
+  EXPECT_FALSE(fs::exists(three.path));
 }
 
 TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
@@ -258,7 +258,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   it.work.write(".gitignore", ".env\nnode_modules/\n");
   it.work.commit();
   const auto noted = it.work_on("a", "mine\n");
-  const fs::path tree = *noted.path;
+  const fs::path tree = noted.path;
   const auto in = [&](const fs::path& folder, std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"-C", folder, "-c", "protocol.file.allow=always"});
     return it.work.git(std::move(arguments));
@@ -290,7 +290,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
 
   // The next one isn't kept waiting by the submodule, and has committed all there is himself.
   const auto next = it.work_on("b", "2\n");
-  const fs::path second = *next.path;
+  const fs::path second = next.path;
   in(second, {"switch", "-qc", "own"});
   in(second, {"init", "-q", "tool"});
   std::ofstream(second / "tool/main") << "";
@@ -352,7 +352,7 @@ TEST(WorkerMerges, WaitForNoYes) {
     it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git; " + brought);
     const auto outcome = it.merge(noted, seen);
     EXPECT_EQ(outcome.message, needs_yes ? "git_repository_untrusted: " + it.work.path().native()
-                                         : "Merged branch " + *noted.branch +
+                                         : "Merged branch " + noted.branch +
                                                " without hooks, since nobody has trusted the "
                                                "project in the Git panel yet")
         << brought;
@@ -388,9 +388,9 @@ TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
   it.work.git({"config", "branch.main.mergeoptions", "--squash"});
   it.work.git({"sparse-checkout", "set", "inside"});
   const auto noted = it.work_on("a", "mine\n");
-  fs::create_directory(*noted.path + "/elsewhere");
-  std::ofstream(*noted.path + "/elsewhere/new") << "new\n";
-  EXPECT_TRUE(it.worktrees.commit_all(*noted.path, "New"));
+  fs::create_directory(noted.path + "/elsewhere");
+  std::ofstream(noted.path + "/elsewhere/new") << "new\n";
+  EXPECT_TRUE(it.worktrees.commit_all(noted.path, "New"));
   const auto merged = it.merge(noted, it.worktrees.review(noted));
   EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
   EXPECT_EQ(it.work.git({"show", "main:a", "main:elsewhere/new"}), "mine\nnew");
@@ -423,7 +423,7 @@ TEST(WorkerMerges, BringNoUnfinishedBranchAlong) {
 
   // A worker may have moved his work himself.
   const auto moved = it.work_on("b", "2\n");
-  it.work.git({"-C", *moved.path, "rebase", "-q", "--onto", "main", "topic"});
+  it.work.git({"-C", moved.path, "rebase", "-q", "--onto", "main", "topic"});
   it.work.git({"switch", "-q", "main"});
   EXPECT_EQ(it.merge(moved, it.worktrees.review(moved)).kind, MergeOutcome::Kind::merged);
   EXPECT_FALSE(fs::exists(it.work / "half"));
@@ -440,7 +440,7 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
     it.shell("echo 1 > c; git add c; git commit -qm C");
     it.shell("echo secret > key; echo 2 > c; git add key c; git commit -qm Key");
     const auto early = it.work_on("a", "mine\n2\n3\n"), idle = it.work_on("b", "2\n");
-    it.work.git({"-C", *idle.path, "reset", "-q", "--hard", "HEAD~1"});
+    it.work.git({"-C", idle.path, "reset", "-q", "--hard", "HEAD~1"});
     const auto seen = it.worktrees.review(early);
     it.shell(std::string(removed) + "; rm -f key");
     const std::string before = it.work.git({"ls-files"});
@@ -460,7 +460,7 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   it.shell("echo secret > key; git add key; git commit -qm Key");
   const auto noted = it.work_on("a", "mine\n2\n3\n");
   it.shell("git reset -q --hard HEAD~1; echo 4 > c; git add c; git commit -qm Other");
-  it.work.git({"-C", *noted.path, "rebase", "-q", "main"});
+  it.work.git({"-C", noted.path, "rebase", "-q", "main"});
   EXPECT_THAT(worker_differences(noted).files, ElementsAre("a"));
   EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(it.work.git({"log", "--format=%s"}).find("Key"), std::string::npos);
@@ -470,9 +470,9 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   const auto torn = it.work_on("b", "theirs\n");
   it.shell("git reset -q --hard HEAD~1; echo user > b; git commit -qam Mine");
   EXPECT_EQ(it.merge(torn).kind, MergeOutcome::Kind::conflict);
-  EXPECT_ANY_THROW(it.work.git({"-C", *torn.path, "merge", "-q", "main"}));
-  std::ofstream(*torn.path + "/b") << "of both\n";
-  it.worktrees.commit_all(*torn.path, "Merge");
+  EXPECT_ANY_THROW(it.work.git({"-C", torn.path, "merge", "-q", "main"}));
+  std::ofstream(torn.path + "/b") << "of both\n";
+  it.worktrees.commit_all(torn.path, "Merge");
   const MergeOutcome merged = it.merge(torn);
   EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
   EXPECT_EQ(read_file(it.work / "b"), "of both\n");
@@ -481,9 +481,9 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   // Then the user goes on on a branch that he makes there.
   it.shell("echo secret > key; git add key; git commit -qm Key");
   const auto behind = it.work_on("c", "theirs\n");
-  it.work.git({"-C", *behind.path, "commit", "-q", "--allow-empty", "-m", "Tried it"});
+  it.work.git({"-C", behind.path, "commit", "-q", "--allow-empty", "-m", "Tried it"});
   it.shell("git reset -q --hard HEAD~1; git switch -qc topic");
-  EXPECT_EQ(it.merge(behind).message, "Merged branch " + behind.branch.value());
+  EXPECT_EQ(it.merge(behind).message, "Merged branch " + behind.branch);
   EXPECT_EQ(read_file(it.work / "c"), "theirs\n");
   EXPECT_FALSE(fs::exists(it.work / "key"));
   EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}),
@@ -492,7 +492,7 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   // What the user says with his approval is the message of that commit as well.
   it.shell("echo secret > key; git add key; git commit -qm Key");
   const auto told = it.work_on("c", "mine\n");
-  it.work.git({"-C", *told.path, "commit", "-q", "--allow-empty", "-m", "Tried it"});
+  it.work.git({"-C", told.path, "commit", "-q", "--allow-empty", "-m", "Tried it"});
   it.shell("git reset -q --hard HEAD~1");
   EXPECT_EQ(it.merge(told, it.worktrees.review(told), "Mine").kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}), "Mine");
@@ -503,14 +503,14 @@ TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
   const auto noted = it.work_on("a", "mine\n");
   it.work.write("a", "user\n");
   it.work.commit();
-  EXPECT_ANY_THROW(it.work.git({"-C", *noted.path, "merge", "-q", "main"}));
-  EXPECT_EQ(failure_of([&] { it.worktrees.commit_all(*noted.path, "Merge"); }),
-            "Conflicts aren't resolved in a");
+  EXPECT_ANY_THROW(it.work.git({"-C", noted.path, "merge", "-q", "main"}));
+  EXPECT_THAT(failure_of([&] { it.worktrees.commit_all(noted.path, "Merge"); }),
+              testing::EndsWith("marks of a conflict. Choose what is to stay there: a"));
   EXPECT_THAT(failure_of([&] { it.worktrees.review(noted); }), HasSubstr("aren't committed"));
 
   // Many agents do that, and leave it to us to tell git.
-  std::ofstream(*noted.path + "/a") << "of both\n";
-  EXPECT_TRUE(it.worktrees.commit_all(*noted.path, "Merge"));
+  std::ofstream(noted.path + "/a") << "of both\n";
+  EXPECT_TRUE(it.worktrees.commit_all(noted.path, "Merge"));
   EXPECT_EQ(it.merge(noted, it.worktrees.review(noted)).kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(read_file(it.work / "a"), "of both\n");
 }
@@ -554,7 +554,7 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(it.status(), "M b\n M c");
   EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}),
-            "Merge branch '" + noted.branch.value() + "'\n\nShout");
+            "Merge branch '" + noted.branch + "'\n\nShout");
 
   // Neither is what he has staged, or a file that was only touched.
   const auto next = it.work_on("d", "mine\n"), last = it.work_on("a", "touched\n");
@@ -659,7 +659,7 @@ TEST(WorkerMerges, LeaveTheUserWithWhatHeWanted) {
     } else if (what == 4) {
       MergeOutcome merged;
       try {
-        it.worktrees.commit_all(*agent.tree.path, "Rest");
+        it.worktrees.commit_all(agent.tree.path, "Rest");
         merged = it.merge(agent.tree);
       } catch (const Failure&) {  // he has left a conflict, or his branch
       }
@@ -669,8 +669,8 @@ TEST(WorkerMerges, LeaveTheUserWithWhatHeWanted) {
       it.worktrees.discard(agent.tree);
       agents.erase(agents.begin() + static_cast<std::ptrdiff_t>(which));
     } else {
-      in(*agent.tree.path, one_of(work), mark);
-      look_after_apart_tree(*agent.tree.path);
+      in(agent.tree.path, one_of(work), mark);
+      look_after_apart_tree(agent.tree.path);
       agent.marks.push_back(mark);
     }
   }
@@ -687,17 +687,17 @@ TEST(WorkerMerges, LeaveTheUserWithWhatHeWanted) {
 TEST(WorkerMerges, FinishARebaseThatSomebodyHasLeft) {
   MergedProject it;
   const auto noted = it.work_on("a", "mine\n");
-  std::ofstream(*noted.path + "/b") << "mine\n";
-  it.worktrees.commit_all(*noted.path, "Second");
+  std::ofstream(noted.path + "/b") << "mine\n";
+  it.worktrees.commit_all(noted.path, "Second");
   it.work.write("a", "user\n");
   it.work.write("b", "user\n");
   it.work.commit();
-  EXPECT_ANY_THROW(it.work.git({"-C", *noted.path, "rebase", "-q", "main"}));
-  const auto commit = [&] { return it.worktrees.commit_all(*noted.path, "Rest"); };
-  EXPECT_EQ(failure_of(commit), "Conflicts aren't resolved in a");
-  std::ofstream(*noted.path + "/a") << "of both\n";
-  EXPECT_EQ(failure_of(commit), "Conflicts aren't resolved in b");
-  std::ofstream(*noted.path + "/b") << "of both\n";
+  EXPECT_ANY_THROW(it.work.git({"-C", noted.path, "rebase", "-q", "main"}));
+  const auto commit = [&] { return it.worktrees.commit_all(noted.path, "Rest"); };
+  EXPECT_THAT(failure_of(commit), testing::EndsWith(" stay there: a"));
+  std::ofstream(noted.path + "/a") << "of both\n";
+  EXPECT_THAT(failure_of(commit), testing::EndsWith(" stay there: b"));
+  std::ofstream(noted.path + "/b") << "of both\n";
   commit();
   EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(it.work.git({"show", "main:a", "main:b"}), "of both\nof both");
@@ -711,8 +711,8 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
     return NotedWorktree{it.work.path(), tree.id, tree.path, tree.branch};
   };
   const auto half = make("half"), idle = make("idle"), torn = make("torn");
-  std::ofstream(*half.path + "/a") << "half\n";
-  it.work.git({"-C", *half.path, "switch", "-qc", "own"});
+  std::ofstream(half.path + "/a") << "half\n";
+  it.work.git({"-C", half.path, "switch", "-qc", "own"});
   EXPECT_EQ(it.worktrees.set_aside(half, "Half"), "What was done is on the branch brask/half");
   EXPECT_EQ(it.work.git({"show", "brask/half:a"}), "half");
   EXPECT_EQ(it.worktrees.set_aside(half, "Half"), "");
@@ -721,7 +721,7 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
       .place = it.work.path(), .worker_id = "next", .branch = "next", .left_branch = half.branch};
   it.work.git({"switch", "-q", "brask/half"});
   EXPECT_THAT(failure_of([&] { it.worktrees.create(rest); }),
-              HasSubstr("checked out in " + it.work.path().string() + "; switch"));
+              HasSubstr("at '" + it.work.path().string() + "'"));
   it.work.git({"switch", "-q", "main"});
   fs::remove_all(it.worktrees.create(rest).path);  // the user tidies up
   const auto again = it.worktrees.create(rest);
@@ -731,14 +731,14 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   EXPECT_EQ(it.worktrees.set_aside(more, "More"), "What was done is on the branch brask/half");
   EXPECT_EQ(it.work.git({"show", "brask/half:a", "brask/half:b"}), "half\nmore");
   EXPECT_EQ(it.worktrees.set_aside(idle, "Idle"), "");
-  EXPECT_FALSE(fs::exists(*half.path) || fs::exists(*idle.path));
-  std::ofstream(*torn.path + "/a") << "mine\n";
-  it.worktrees.commit_all(*torn.path, "M");
+  EXPECT_FALSE(fs::exists(half.path) || fs::exists(idle.path));
+  std::ofstream(torn.path + "/a") << "mine\n";
+  it.worktrees.commit_all(torn.path, "M");
   it.work.write("a", "user\n");
   it.work.commit();
-  EXPECT_ANY_THROW(it.work.git({"-C", *torn.path, "merge", "-q", "main"}));
-  EXPECT_THAT(it.worktrees.set_aside(torn, "Torn"), HasSubstr("stays in " + *torn.path));
-  EXPECT_TRUE(fs::exists(*torn.path));
+  EXPECT_ANY_THROW(it.work.git({"-C", torn.path, "merge", "-q", "main"}));
+  EXPECT_THAT(it.worktrees.set_aside(torn, "Torn"), HasSubstr("stays in " + torn.path));
+  EXPECT_TRUE(fs::exists(torn.path));
   EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}),
             "brask/half\nbrask/torn\nmain\nown");
 }

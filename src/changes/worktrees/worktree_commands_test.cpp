@@ -215,7 +215,7 @@ TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
   const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
   const std::string notice(bound["notice"].text().value_or("")),
       tree(*bound["workspacePath"].text());
-  EXPECT_EQ(notice, "2 changed files aren't committed, and aren't here: they are in " + project);
+  EXPECT_EQ(notice, "Uncommitted changes aren't here: they are in " + project);
   EXPECT_EQ(call("worktree_bind_session", {{"sessionId", "s"}}).find("notice"), nullptr);
   EXPECT_THAT(heard(tree), AllOf(HasSubstr(notice), HasSubstr("in " + project + ": .venv.")));
   EXPECT_EQ(heard(tree), "");
@@ -227,8 +227,7 @@ TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
       *call("worktree_bind_session", {{"sessionId", "s"}})["workspacePath"].text());
   heard(next);
   git_in(next, {"commit", "-q", "--allow-empty", "-m", "Only there"});
-  const std::string left = "1 commit is on no branch, and isn't here: it is " +
-                           git_in(next, {"rev-parse", "--short", "HEAD"}) + " in " + next;
+  const std::string left = "Commits that are on no branch aren't here: they are in " + next;
   EXPECT_EQ(call("worktree_bind_session", off)["notice"], left);
   EXPECT_THAT(heard(project), HasSubstr(left));
 }

@@ -54,8 +54,11 @@ void finish(WorkerSummaryView& view, const WatchedResult& last) {
 
 // The working tree of a worker who has one.
 NotedWorktree tree_of(const StoredWorker& worker) {
-  return {worker.project, worker.view.worktree_id, worker.view.worktree_path, worker.view.branch,
-          worker.session_id};
+  return {.project = worker.project.value_or(""),
+          .id = worker.view.worktree_id.value_or(""),
+          .path = worker.view.worktree_path.value_or(""),
+          .branch = worker.view.branch.value_or(""),
+          .session = worker.session_id};
 }
 
 constexpr const char* kUncommitted = "\n[What was done isn't committed on ";

@@ -62,7 +62,7 @@ std::vector<std::string> scope_of_files(const std::vector<std::string>& files) {
 // What the other side of a conflict has been changed for.
 std::string tell_other_side(const NotedWorktree& tree, const MergeReview& review,
                             const std::vector<std::string>& files) {
-  const Output log = run_git(tree.project.value_or(""),
+  const Output log = run_git(tree.project,
                              {"log", "--no-merges", "--max-count=20", "--format=- %s",
                               "--end-of-options", review.source_oid + ".." + review.target_ref},
                              {.paths = files});
@@ -155,7 +155,7 @@ void ChiefCoordinator::decide(Resolution& it, BatchDecision decision,
                               const std::optional<std::string>& note) {
   const ApprovalKind kind = it.approval().kind;
   const auto& review = it.approval().merge_review;
-  const std::string project = it.tree && filled(it.tree->path) ? it.tree->project.value_or("") : "";
+  const std::string project = it.tree && !it.tree->path.empty() ? it.tree->project : "";
   std::error_code error;
   if (!project.empty() && !std::filesystem::exists(project, error)) {
     return it.end(Status::pending,
@@ -201,7 +201,7 @@ void ChiefCoordinator::try_again(Resolution& it) {
 }
 
 void ChiefCoordinator::reject(Resolution& it, const std::optional<std::string>& note) {
-  if (it.tree && filled(it.tree->path)) {
+  if (it.tree && !it.tree->path.empty()) {
     try {
       worktrees_.discard(*it.tree);
       it.approval().git_result = "Branch discarded";
@@ -226,7 +226,7 @@ void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& n
     try {
       // An agent may have gone on after he had delivered his work, or the user has removed the
       // tree.
-      const bool has_tree = std::filesystem::exists(it.tree->path.value_or(""));
+      const bool has_tree = std::filesystem::exists(it.tree->path);
       if (has_tree) {
         worktrees_.commit_all(WorkerWorktrees::verify(*it.tree).path, kOwnCommit + it.run->title);
       }

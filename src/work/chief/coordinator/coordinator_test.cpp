@@ -58,15 +58,15 @@ struct TestChief {
     const WorkerRunRecord run = workers.back().run;
     EXPECT_TRUE(chief.begin_worker(run.id));
     NotedWorktree tree = chief.worktree_of(run);
-    if (!tree.path) {
+    if (tree.path.empty()) {
       const auto made = worktrees.create({.place = project.path(), .worker_id = run.id});
       store.change(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);
       tree.path = made.path;
     } else {
-      EXPECT_NO_THROW(project.git({"-C", *tree.path, "reset", "-q", "--hard", "main"}));
+      EXPECT_NO_THROW(project.git({"-C", tree.path, "reset", "-q", "--hard", "main"}));
     }
-    std::ofstream(*tree.path + "/" + file) << text;
-    worktrees.commit_all(*tree.path, "Work");
+    std::ofstream(tree.path + "/" + file) << text;
+    worktrees.commit_all(tree.path, "Work");
     const ApprovalItem approval =
         chief.record_handoff({.worker_id = run.id, .summary = "Wrote " + file}, std::nullopt);
     chief.runtime_finished(run.id);

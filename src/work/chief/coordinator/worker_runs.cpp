@@ -120,10 +120,10 @@ void ChiefCoordinator::settle_exit(const std::string& id, WorkerRunStatus status
 
 NotedWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
   const auto mission = store_.read(ledger::find_mission, run.mission_id);
-  return {.project = mission ? mission->workspace_path : std::nullopt,
-          .id = run.worktree_id,
-          .path = run.worktree_path,
-          .branch = run.branch,
+  return {.project = mission ? mission->workspace_path.value_or("") : "",
+          .id = run.worktree_id.value_or(""),
+          .path = run.worktree_path.value_or(""),
+          .branch = run.branch.value_or(""),
           .session = WorkerRunRecord::session_of(run.id)};
 }
 
@@ -158,8 +158,10 @@ std::string ChiefCoordinator::delivery_summary(const WorkerRunRecord& run,
   }
   const WorkerMandate wanted = store_.read(ledger::first_attempt, run).mandate;
   const auto project = worktree_of(run).project;
-  if ((wanted.allowed_paths.empty() && wanted.forbidden_paths.empty()) || !project) return summary;
-  const WriteScope scope(resolve_git_common_dir(*project), wanted.allowed_paths,
+  if ((wanted.allowed_paths.empty() && wanted.forbidden_paths.empty()) || project.empty()) {
+    return summary;
+  }
+  const WriteScope scope(resolve_git_common_dir(project), wanted.allowed_paths,
                          wanted.forbidden_paths);
   auto outside = scope.outside(files);
   if (outside.empty()) return summary;
@@ -368,7 +370,7 @@ void ChiefCoordinator::tidy_worktrees() {
             "updated_at > ? ORDER BY updated_at DESC LIMIT 50",
             since)) {
     attempt("chief", fill_in("Can't look after what worker {} has begun", run.id),
-            [&] { worktrees_.forget_unused(worktree_of(run).project.value_or(""), run.id); });
+            [&] { worktrees_.forget_unused(worktree_of(run).project, run.id); });
   }
   for (const WorkerRunRecord& run :
        runs("superseded_by IS NULL AND status IN ('stopped', 'merged', 'completed') AND "

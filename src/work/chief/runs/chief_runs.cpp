@@ -166,15 +166,17 @@ void ChiefRuns::tell(const std::string& id) {
   });
 }
 
+bool ChiefRuns::note_once(const std::string& id, std::string_view state) {
+  const auto noted = noted_.lock();
+  const std::string* const last = noted->find(id);
+  if (last && *last == state) return false;
+  noted->put(id, std::string(state));
+  return true;
+}
+
 void ChiefRuns::note_in_item(WorkerSummaryView view, std::string_view state) {
   const bool is_news = view.is_over() || view.status == "starting" || view.status == "interrupted";
-  if (!view.item_id || !is_news) return;
-  {
-    const auto noted = noted_.lock();
-    const std::string* const last = noted->find(view.id);
-    if (last && *last == state) return;
-    noted->put(view.id, std::string(state));
-  }
+  if (!view.item_id || !is_news || !note_once(view.id, state)) return;
   view.stays_here = view.mission_id && is_for_here(store_, *view.mission_id);
   const std::string report = view.last_report.value_or("");
   if (state == to_word(WorkerRunStatus::merged)) view.last_report = "Merged: " + report;
@@ -330,13 +332,15 @@ std::vector<std::string> ChiefRuns::work_of(const std::string& id) {
 void ChiefRuns::follow_item(const std::string& id) {
   const auto mission = store_.read(ledger::find_mission, id);
   if (!mission || is_closed(mission->status) || !is_cancelled(items_, mission->item_id)) return;
-  // Another window was faster, or a merge has to end first.
-  attempt<Failure>("chief", "Mission " + id + " goes on", [&] {
+  try {
     for (const std::string& it :
          chief_.cancel_mission(id, "Its item was cancelled").cancelled_worker_ids) {
       tell(it);
     }
-  });
+  } catch (const Failure& failure) {
+    // Another window was faster, or a merge has to end first. Whoever looks next tries again.
+    if (note_once(id, failure.what())) log_warning("chief", id + " goes on: " + failure.what());
+  }
 }
 
 bool ChiefRuns::is_here(const std::string& id) {

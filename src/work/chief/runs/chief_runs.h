@@ -128,6 +128,8 @@ class ChiefRuns : public OtherWorkers {
   void tell_status(const DelegationRecord& delegation, std::string_view status);
 
   void report(const std::string& delegation);
+  // Whether that was something else the last time.
+  bool note_once(const std::string& id, std::string_view state);
   // Tells the item of a mission, if it has one, once of each state.
   void note_in_item(WorkerSummaryView view, std::string_view state);
 

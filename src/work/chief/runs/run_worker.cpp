@@ -29,21 +29,21 @@ std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& cl
   const WorkerRunRecord& run = claimed.run;
   if (!run.uses_worktree) return std::nullopt;
   NotedWorktree tree = chief_.worktree_of(run);
-  tree.project = filled(claimed.workspace_path) ? claimed.workspace_path : tree.project;
-  if (filled(tree.path)) {
+  tree.project = filled(claimed.workspace_path).value_or(tree.project);
+  if (!tree.path.empty()) {
     const WorkerWorktree known = WorkerWorktrees::verify(tree);
     keep_apart(known.path, known.root);
     others = worktrees_.take_out_others(tree);
     return tree;
   }
-  if (!filled(tree.project)) {
+  if (tree.project.empty()) {
     throw Failure(
         "Write worker requires a Git project workspace path to create an isolated worktree");
   }
   const auto note = [&](const WorkerWorktree& it) {
     store_.change(ledger::attach_worker_worktree, run.id, it.id, it.path, it.branch);
   };
-  const WorkerWorktree made = worktrees_.create({.place = *filled(tree.project),
+  const WorkerWorktree made = worktrees_.create({.place = tree.project,
                                                  .worker_id = run.id,
                                                  .branch = run.title,
                                                  .base_ref = {},
@@ -89,8 +89,7 @@ ConversationPrompt ChiefRuns::prompt_for(const ClaimedWorker& claimed, const Liv
   if (lead) prompt.scope.workspace_id = lead->id;
   if (tree) {
     // The project may be a folder of the repository, which the tree has as a whole.
-    prompt.scope.workspace_path =
-        folder_in_tree(tree->path.value(), tree->project.value()).native();
+    prompt.scope.workspace_path = folder_in_tree(tree->path, tree->project).native();
     prompt.scope.project_workspace_path = tree->project;
   } else {
     const auto place = filled(claimed.workspace_path);
@@ -260,7 +259,7 @@ void ChiefRuns::save_changes(const WorkerRunRecord& run, const NotedWorktree& tr
   if (handoff.outcome.value_or(HandoffOutcome::succeeded) != HandoffOutcome::succeeded) return;
   // Nothing of the branch is merged until somebody has seen to that.
   attempt("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff", run.id),
-          [&] { worktrees_.commit_all(*tree.path, kOwnCommit + run.title); });
+          [&] { worktrees_.commit_all(tree.path, kOwnCommit + run.title); });
 }
 
 ApprovalItem ChiefRuns::record_handoff(WorkerHandoff handoff) {

@@ -442,7 +442,7 @@ class Capture {
 };
 
 // Whether nothing has changed since a snapshot was made, or was last seen to be like the workspace.
-bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>& hidden) {
+bool holds_still(const CheckpointSnapshot& last) {
   const fs::path workspace = last.workspace_path;
   // A power cut may have emptied what was kept before we have started; and a clock that was set
   // back says nothing.
@@ -452,22 +452,20 @@ bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>&
   }
   if (!has_exact_times(workspace)) return false;
   const std::uint64_t since = last.whole_until();
-  std::set<std::string> kept, untold(hidden.begin(), hidden.end());
-  for (const CheckpointFileRecord& it : last.files) kept.insert(it.path);
-  for (const CheckpointOmission& it : last.omissions) kept.insert(it.path);
-  for (const std::string& place : last.ignored) {
-    if (kept.contains(place)) untold.insert(place);
-    const std::string below = place + "/";
-    for (auto it = kept.lower_bound(below); it != kept.end() && it->starts_with(below); ++it) {
-      untold.insert(*it);
+  const std::set<std::string> ignored(last.ignored.begin(), last.ignored.end());
+  const auto is_unchanged = [&](const std::string& path) {
+    fs::path place = path;
+    while (!place.empty() && !ignored.contains(place)) place = place.parent_path();
+    if (place.empty()) return true;  // that is looked at below
+    // Who adds or removes a file changes the folder around it.
+    for (fs::path at = path; !at.empty(); at = at.parent_path()) {
+      if (change_time(workspace / at) >= since) return false;
     }
-  }
-  // Who adds or removes a file changes the folder around it.
-  for (const std::string& path : untold) {
-    if (!kept.contains(path) && change_time(workspace / path) > 0) return false;
-    for (fs::path at = workspace / path; at != workspace; at = at.parent_path()) {
-      if (change_time(at) >= since) return false;
-    }
+    return true;
+  };
+  if (!std::ranges::all_of(last.files, is_unchanged, &CheckpointFileRecord::path) ||
+      !std::ranges::all_of(last.omissions, is_unchanged, &CheckpointOmission::path)) {
+    return false;
   }
   // Where git ignores very many places, nobody has noted which, and all of them would be looked at.
   constexpr auto kSoonerThanGit = std::chrono::milliseconds(200);
@@ -506,7 +504,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   // The next turn waits for this, so all questions are asked at once. In the middle of one it's
   // about a place that is known, and mostly there is nothing to write.
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
-  if (is_known && holds_still(*last, hidden)) return *last;
+  if (is_known && holds_still(*last)) return *last;
   auto changes = spawn([&] {
     const GitOptions noting{.changes = limits.permissions && is_new_to_git(*git)};
     return limits.all_since

@@ -513,7 +513,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   });
   auto tracked = spawn([&] {
     if (!limits.permissions) return;
-    look_at_tracked_files(workspace, now);
+    now.permissions = permissions_of_files(*git);
     note_names(now, kMostTags);
   });
   auto unchanged =

@@ -141,9 +141,6 @@ struct CheckpointSnapshot {
   std::uint64_t looked_at_ms = 0;
   std::int64_t started_at_ms = brask::started_at_ms();
   std::string repository = {};  // the user's; the index of the session has it
-  // Files of which git is to tell nothing, if anybody has looked. This holds for that moment, and
-  // isn't stored.
-  std::vector<std::string> marked = {};
 
   // Which tree has the files that aren't among those of the snapshot.
   const std::optional<std::string>& committed() const {

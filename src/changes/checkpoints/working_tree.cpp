@@ -1,6 +1,5 @@
 #include "changes/checkpoints/working_tree.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -11,7 +10,6 @@
 #include <system_error>
 #include <utility>
 
-#include "base/async/descriptor.h"
 #include "base/files/change_time.h"
 #include "base/files/made_again.h"
 #include "base/git/git_index.h"
@@ -311,24 +309,16 @@ std::set<std::string> untold_files(const GitDirectories& git) {
   return untold;
 }
 
-void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot) {
+FilePermissions permissions_of_files(const GitDirectories& git) {
   constexpr std::size_t kMost = 1000;
-  // "H {path}": small letters and "S" are marks of the user's.
-  const std::string files = git_bytes(directory, {"ls-files", "-v", "-z"});
-  const Descriptor root(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   // Files with the same permissions, first those that can't be run.
-  std::map<std::uint32_t, std::vector<std::string_view>> groups[2];
-  for (const std::string_view entry : split_records(files)) {
-    const char mark = entry.front();
-    const std::string_view path = entry.substr(2);
-    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) snapshot.marked.emplace_back(path);
-    struct stat file;
-    // A zero byte follows each path.
-    if (::fstatat(root.get(), path.data(), &file, AT_SYMLINK_NOFOLLOW) != 0) continue;
-    if (!S_ISREG(file.st_mode)) continue;
-    groups[(file.st_mode & S_IXUSR) != 0][file.st_mode & 07777].push_back(path);
-  }
-  FilePermissions& permissions = snapshot.permissions.emplace();
+  std::map<std::uint32_t, std::vector<std::string>> groups[2];
+  visit_index(git.own, [&](const IndexedFile& it) {
+    const std::uint32_t mode = look_at(git.top / it.name).stx_mode;
+    if (S_ISREG(mode)) groups[(mode & S_IXUSR) != 0][mode & 07777].push_back(it.name);
+    return true;
+  });
+  FilePermissions permissions;
   for (const bool can_run : {false, true}) {
     const auto& group = groups[can_run];
     if (group.empty()) continue;
@@ -338,12 +328,13 @@ void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSna
     // First those that fewer may read.
     for (const auto& [mode, paths] : group) {
       if (mode == usual) continue;
-      for (const std::string_view path : paths) {
-        if (permissions.others.size() == kMost) return;
+      for (const std::string& path : paths) {
+        if (permissions.others.size() == kMost) return permissions;
         if (is_utf8(path)) permissions.others.emplace(path, mode);
       }
     }
   }
+  return permissions;
 }
 
 }  // namespace brask

@@ -65,8 +65,7 @@ bool is_new_to_git(const GitDirectories& git);
 // settings. Throws GitError.
 std::set<std::string> untold_files(const GitDirectories& git);
 
-// Notes in a snapshot what git doesn't tell of the files in its index, after a look at each. Throws
-// GitError.
-void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot);
+// Those of the files in git's index, after a look at each.
+FilePermissions permissions_of_files(const GitDirectories& git);
 
 }  // namespace brask

@@ -283,7 +283,7 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
   const auto done = since(then);
   EXPECT_EQ(plan_restore(done).restored,
             (std::vector<std::string>{"back\\slash", "marked", "seen"}));
-  EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "marked", "new.log"}));
+  EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "new.log"}));
 }
 
 // The user has changed it since. Where nobody knows whose doing the edit has found, that stays.

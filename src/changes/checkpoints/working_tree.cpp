@@ -164,18 +164,15 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
 DearIgnored dear_among_ignored(const std::filesystem::path& directory,
                                const std::vector<std::string>& places, std::size_t most) {
   namespace fs = std::filesystem;
-  struct Kind {
-    std::vector<std::pair<std::uintmax_t, std::string>> files = {};  // by their sizes
-    std::string folder = {};
-  };
-  std::vector<Kind> kinds;
+  using Files = std::vector<std::pair<std::uintmax_t, std::string>>;  // by their sizes
+  // What lies there one by one goes by the ends of its names, and each folder by its own, with "/".
+  std::map<std::string, Files> kinds;
   std::error_code error;
   std::size_t seen_in_all = 0;  // hundreds of folders may have some files each
-  const auto look_into = [&](const std::string& place) {
-    Kind kind{.folder = place};
+  const auto look_into = [&](const fs::path& folder, Files& files) {
     std::size_t seen = 0;  // a folder may have nothing but folders
-    fs::recursive_directory_iterator it(directory / place,
-                                        fs::directory_options::skip_permission_denied, error);
+    fs::recursive_directory_iterator it(folder, fs::directory_options::skip_permission_denied,
+                                        error);
     for (const fs::recursive_directory_iterator end; !error && it != end; it.increment(error)) {
       std::error_code gone;
       const fs::file_type type = it->symlink_status(gone).type();
@@ -185,57 +182,44 @@ DearIgnored dear_among_ignored(const std::filesystem::path& directory,
         it.disable_recursion_pending();
       }
       if (type == fs::file_type::regular) {
-        kind.files.emplace_back(it->file_size(gone), it->path().lexically_relative(directory));
+        files.emplace_back(it->file_size(gone), it->path().lexically_relative(directory));
       }
-      if (kind.files.size() > most || ++seen > 4 * most || ++seen_in_all > 20 * most) {
-        kind.files.resize(most + 1);
-        break;
+      if (files.size() > most || ++seen > 4 * most || ++seen_in_all > 20 * most) {
+        return files.resize(most + 1);
       }
     }
-    kinds.push_back(std::move(kind));
   };
-  DearIgnored dear;
-  std::map<std::string, std::vector<const std::string*>> by_pattern;
   for (const std::string& place : places) {
     if (place.starts_with(".brask") || search::is_workspace_internal_path(place)) continue;  // ours
-    const fs::path name = fs::path(place).filename();
-    by_pattern[name.has_extension() ? name.extension() : name].push_back(&place);
-  }
-  for (const auto& [pattern, all] : by_pattern) {
-    Kind files;
-    if (all.size() > most) {
-      // Such as the stamps of a build, or results of measurements.
-      for (const std::string* const place : all) {
-        const fs::path path = directory / *place;
-        if (fs::is_regular_file(fs::symlink_status(path, error)) && fs::file_size(path, error) > 0)
-          dear.rest.push_back(*place);
-      }
-      continue;
+    const fs::path path = directory / place;
+    const fs::file_type type = fs::symlink_status(path, error).type();
+    if (type == fs::file_type::regular) {
+      kinds[path.has_extension() ? path.extension() : path.filename()].emplace_back(
+          fs::file_size(path, error), place);
+    } else if (type == fs::file_type::directory && !is_made_again(path) &&
+               !is_there(path / ".git")) {
+      look_into(path, kinds[place + "/"]);
     }
-    for (const std::string* const place : all) {
-      const fs::path path = directory / *place;
-      const fs::file_type type = fs::symlink_status(path, error).type();
-      if (type == fs::file_type::regular)
-        files.files.emplace_back(fs::file_size(path, error), *place);
-      if (type == fs::file_type::directory && !is_made_again(path) && !is_there(path / ".git")) {
-        look_into(*place);
-      }
-    }
-    kinds.push_back(std::move(files));
   }
-  std::ranges::stable_sort(kinds, {}, [](const Kind& it) { return it.files.size(); });
-  Kind all;
-  for (Kind& kind : kinds) {
-    if (all.files.size() + kind.files.size() <= most) {
-      std::ranges::move(kind.files, std::back_inserter(all.files));
-    } else if (!kind.folder.empty()) {
-      dear.rest.push_back(std::move(kind.folder));
+  std::vector<std::pair<const std::string, Files>*> by_count;
+  for (auto& it : kinds) by_count.push_back(&it);
+  std::ranges::stable_sort(by_count, {}, [](const auto* it) { return it->second.size(); });
+  DearIgnored dear;
+  Files all;
+  for (auto* const it : by_count) {
+    auto& [name, files] = *it;
+    if (all.size() + files.size() <= most) {
+      std::ranges::move(files, std::back_inserter(all));
+    } else if (name.ends_with('/')) {
+      dear.rest.push_back(name.substr(0, name.size() - 1));
     } else {
-      for (auto& [size, path] : kind.files) dear.rest.push_back(std::move(path));
+      for (auto& [size, path] : files) {
+        if (size > 0) dear.rest.push_back(std::move(path));  // not the stamps of a build
+      }
     }
   }
-  std::ranges::sort(all.files);
-  for (auto& [size, path] : all.files) dear.files.push_back(std::move(path));
+  std::ranges::sort(all);
+  for (auto& [size, path] : all) dear.files.push_back(std::move(path));
   return dear;
 }
 

@@ -72,13 +72,11 @@ void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
 
 void release_snapshots(const std::string& place, const std::vector<std::string>& session_ids,
                        bool is_ours) {
-  std::vector<std::string> folders;
-  std::ranges::transform(session_ids, std::back_inserter(folders), checkpoint_names_of);
   delete_refs(place, [&] {
     std::vector<std::string> find = {"for-each-ref", "--format=delete %(refname)"};
-    find.insert(find.end(), folders.begin(), folders.end());
+    std::ranges::transform(session_ids, std::back_inserter(find), checkpoint_names_of);
     std::string commands = git_in(place, std::move(find));
-    if (is_ours && !commands.empty()) forget_objects(place, folders);
+    if (is_ours && !commands.empty()) erase_soon(place);
     return commands;
   });
 }

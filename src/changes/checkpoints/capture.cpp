@@ -222,14 +222,7 @@ class Capture {
     if (!is_inner_path(change.path)) return omit(change.path, "invalid_path");
     const auto* const same =
         change.deleted ? nullptr : known_.find_unchanged(workspace_, change.path);
-    if (same && used_ + same->bytes <= limits.all_files) {
-      used_ += same->bytes;
-      CheckpointFileRecord& file = now_.files.emplace_back(*same);
-      file.untracked = change.untracked;
-      file.staged = change.staged;
-      file.in_conflict = change.in_conflict;
-      return true;
-    }
+    if (same && used_ + same->bytes <= limits.all_files) return take(change, *same);
     ReadFile read = read_regular_file(
         workspace_ / change.path, change.untracked ? limits.untracked_file : limits.tracked_file,
         change.untracked ? "untracked_file_too_large" : "tracked_file_too_large", only_looks_);
@@ -244,43 +237,27 @@ class Capture {
     if (change.deleted && is_behind_link(workspace_, change.path)) read.fault = kMissing;
     // A directory may have taken its place. What is in there has changes of its own.
     if (change.deleted && (read.fault == kMissing || read.fault == kDirectory)) {
-      now_.files.push_back({.path = change.path,
-                            .mode = CheckpointFileRecord::kPlain,
-                            .deleted = true,
-                            .staged = change.staged,
-                            .in_conflict = change.in_conflict});
-      return true;
+      return take(change, {.mode = CheckpointFileRecord::kPlain, .deleted = true});
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
     if (!read.fault.empty()) return omit(change.path, read.fault);
     const std::uint64_t size = read.size;
-    if (only_looks_ && used_ + size <= limits.all_files) {
-      used_ += size;
-      now_.files.emplace_back();
-      return true;
-    }
+    if (only_looks_ && used_ + size <= limits.all_files) return take(change, {.bytes = size});
     const std::string digest = sha256_hex(read.bytes);
     const auto known = known_.find(digest);
     if (used_ + size > limits.all_files || (!known && written_ + size > room_for(limits))) {
       return omit(change.path, "total_budget_exhausted");
     }
-    used_ += size;
     if (!known) written_ += size;
-    now_.files.push_back({.path = change.path,
-                          .sha256 = digest,
-                          .blob_oid = known,
-                          .bytes = size,
-                          .mode = is_link                     ? CheckpointFileRecord::kLink
-                                  : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
-                                                              : CheckpointFileRecord::kPlain,
-                          .permissions = is_link ? std::nullopt : std::optional(read.permissions),
-                          .changed_at_ms = read.changed_at_ms,
-                          .identity = file_identity(workspace_ / change.path),
-                          .untracked = change.untracked,
-                          .staged = change.staged,
-                          .in_conflict = change.in_conflict});
-    if (!now_.files.back().blob_oid) now_.files.back().blob_oid = add_text(read.bytes);
-    return true;
+    return take(change, {.sha256 = digest,
+                         .blob_oid = known ? *known : add_text(read.bytes),
+                         .bytes = size,
+                         .mode = is_link                     ? CheckpointFileRecord::kLink
+                                 : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
+                                                             : CheckpointFileRecord::kPlain,
+                         .permissions = is_link ? std::nullopt : std::optional(read.permissions),
+                         .changed_at_ms = read.changed_at_ms,
+                         .identity = file_identity(workspace_ / change.path)});
   }
 
   // The same of a file of which git doesn't tell.
@@ -372,6 +349,16 @@ class Capture {
   }
 
  private:
+  bool take(const WorkingTreeStatus::Change& change, CheckpointFileRecord file) {
+    file.path = change.path;
+    file.untracked = change.untracked;
+    file.staged = change.staged;
+    file.in_conflict = change.in_conflict;
+    used_ += file.bytes;
+    now_.files.push_back(std::move(file));
+    return true;
+  }
+
   // Gives git a text, and what it is called until git has named it.
   std::string add_text(std::string_view text) {
     const std::string mark = ":" + std::to_string(++marks_);

@@ -522,8 +522,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       return keep_tree(workspace, session_id, *status.head);
     });
     now.git_head = status.head;
-    now.git_branch = status.branch;
-    now.under_way = status.under_way;
+    if (now.git_head) now.git_branch = git->branch();
+    now.under_way = under_way_in(workspace);
     now.checkpoint_ref = ref_name(session_id, checkpoint_id);
     now.store = store;
     Capture capture(now, workspace, limits, disk_room(store), known.join());

@@ -15,7 +15,6 @@
 #include "base/git/git_index.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
-#include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "search/files/repository_files.h"
 #include "search/files/walk_files.h"
@@ -90,7 +89,7 @@ std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, std::uintmax_t most_bytes,
                                       const GitOptions& options) {
-  WorkingTreeStatus status{.under_way = under_way_in(directory)};
+  WorkingTreeStatus status;
   std::vector<std::string> directories;
   std::map<std::string, Change> changes;
   std::size_t untracked_files = 0;
@@ -108,13 +107,10 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       "-unormal", "--ignored=matching"},
                                      options);
   for (std::string_view record : split_records(text)) {
-    constexpr std::string_view kHead = "# branch.oid ", kBranch = "# branch.head ";
+    constexpr std::string_view kHead = "# branch.oid ";
     if (record.starts_with(kHead)) {
       const std::string_view id = record.substr(kHead.size());
       if (id != "(initial)") status.head = id;
-    } else if (record.starts_with(kBranch)) {
-      const std::string_view name = record.substr(kBranch.size());
-      if (name != "(detached)") status.branch = name;
     } else if (record.starts_with("! ")) {
       record.remove_prefix(2);
       if (record.ends_with('/')) record.remove_suffix(1);
@@ -132,7 +128,6 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
       add(*std::move(change));
     }
   }
-  if (!status.head) status.branch.reset();
   if (!directories.empty() && untracked_files <= most_untracked) {
     auto folders = look_into(directory, directories, options);
     std::vector<std::pair<const std::string, std::vector<Change>>*> by_size;

@@ -25,11 +25,9 @@ struct WorkingTreeStatus {
     std::optional<std::string> staged = {};  // as a CheckpointFileRecord has it
   };
 
-  std::optional<std::string> head;     // the current commit
-  std::optional<std::string> branch;   // unless HEAD is detached
-  std::vector<std::string> under_way;  // as a CheckpointSnapshot has it
-  std::vector<Change> changes;         // by their paths, each once
-  std::vector<std::string> ignored;    // files, and directories as a whole
+  std::optional<std::string> head;   // the current commit
+  std::vector<Change> changes;       // by their paths, each once
+  std::vector<std::string> ignored;  // files, and directories as a whole
 };
 
 // `directory` is the root of the tree. Untracked directories are looked into, small ones first, as

@@ -133,7 +133,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   for (const auto& [place, last] : last_edits(review, noted)) {
     Found& found = found_[place];
     found.last_edit_ms = last.ended_at_ms;
-    if (found.named) continue;
     found.digest = digest_at(place);
     found.state = found.digest == last.after ? glance(place) : look(place);
     found.state.stored_at.clear();

@@ -446,15 +446,11 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
 }
 
 // What others have on record of the file since the tool began. The review is open, so no other
-// session adds anything; the user may save at any moment.
+// session adds anything. What the user saves right now is told from the edit when that goes back.
 std::vector<TurnStep> Writing::others_on(const OpenReview& review, const fs::path& place) const {
   if (recording_->scope.is_remote) return {};
-  if (!steps_) steps_ = TurnSteps::read_since(review.directory(), earliest());
-  auto theirs = review.steps_of_others({recording_->store.user_writes().since(earliest())},
-                                       by_.session_id, place, earliest());
-  std::ranges::move(review.steps_of_others(*steps_, by_.session_id, place, earliest()),
-                    std::back_inserter(theirs));
-  return theirs;
+  if (!steps_) steps_ = review.steps_since(earliest());
+  return review.steps_of_others(*steps_, by_.session_id, place, earliest());
 }
 
 // Whether these steps account for all that has become of a file since the tool began: each has

@@ -216,16 +216,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   const auto machine = machine_of(*recording_);
   // Without git nobody else knows what a command has found, nor what was in a folder that is gone.
   if (remembered_ && (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool)))) {
-    auto changed = remembered_->changed_since(earliest());
-    std::map<std::string, fs::path> gone;
-    for (const auto& [file, then] : changed)
-      gone.emplace(is_there(file) ? "" : then.identity, file);
-    attempt("changes", "What was moved counts as deleted", [&] {
-      for (const auto& [old, now] : find_moved(recording_->root, gone, earliest())) {
-        if (digest_at(now) == digest_of(changed.at(old))) changed.erase(old);
-      }
-    });
-    for (const auto& [file, then] : changed) {
+    for (const auto& [file, then] : remembered_->changed_since(earliest())) {
       const OperationRecord edit = edit_by(*recording_, by_, file);
       found_.try_emplace(edit.file_path, Found{then, digest_of(then), then.identity, {}, 0, edit});
       if (by_.begun_at_ms > 0) name(file);  // it may have written before anybody heard of it

@@ -5,19 +5,24 @@
 #include <algorithm>
 #include <chrono>
 #include <fstream>
+#include <functional>
 #include <set>
 #include <system_error>
 
 #include "base/async/descriptor.h"
 #include "base/async/fair_guarded.h"
+#include "base/crypto/random.h"
 #include "base/files/directory_size.h"
 #include "base/files/disk_room.h"
 #include "base/files/entries_in.h"
 #include "base/files/private_directory.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
+#include "base/text/lines.h"
 #include "base/text/or_os_error.h"
 
 namespace brask {
@@ -28,7 +33,7 @@ namespace {
 
 constexpr const char* kGit = ".git";
 constexpr const char* kTidied = "tidied";        // says when
-constexpr const char* kForgotten = "forgotten";  // is there when something has to be erased
+constexpr const char* kForgotten = "forgotten";  // lists of objects
 constexpr const char* kWriting = "writing";      // is locked
 
 bool is_whole(const fs::path& repository) {
@@ -79,15 +84,50 @@ void tidy(const fs::path& repository) {
   if (error || last > now || now - last >= std::chrono::days(1)) pack(repository, kLeftToUser);
 }
 
+using Ids = std::set<std::string, std::less<>>;
+
+// All that some commits or references lead to.
+std::string objects_of(const fs::path& repository, std::vector<std::string> which,
+                       std::string commits = {}) {
+  which.insert(which.begin(), {"rev-list", "--objects", "--no-object-names"});
+  return git_in(repository, std::move(which), {.input = std::move(commits)});
+}
+
+// Looks only at commits that aren't `seen` yet: there may be a year's.
+void leave_out_used(const fs::path& repository, Ids& ids, Ids& seen) {
+  const std::string all = git_in(repository, {"for-each-ref", "--format=%(objectname)"});
+  std::string commits;
+  for (const std::string_view commit : split_lines(all)) {
+    if (seen.emplace(commit).second) commits.append(commit) += '\n';
+  }
+  if (commits.empty()) return;
+  const std::string used = objects_of(repository, {"--stdin"}, std::move(commits));
+  for (const std::string_view id : split_lines(used)) {
+    const auto found = ids.find(id);
+    if (found != ids.end()) ids.erase(found);
+  }
+}
+
 void erase_forgotten(const fs::path& repository) {
-  std::error_code error;
-  if (!fs::exists(repository / kForgotten, error)) return;
-  // What nobody has any more gets files of its own.
-  const bool is_unpacked = pack(repository, 0);
-  // Who makes a checkpoint counts on texts that are there, and waits for this.
+  const std::vector<fs::path> lists = entries_in(repository / kForgotten);
+  Ids ids, seen;
+  for (const fs::path& list : lists) {
+    const std::string text = read_file(list).value_or("");
+    for (const std::string_view id : split_lines(text)) ids.emplace(id);
+  }
+  if (lists.empty()) return;
+  leave_out_used(repository, ids, seen);
+  // Those in a pack get files of their own.
+  const bool can_go =
+      std::ranges::all_of(
+          ids, [&](const auto& id) { return fs::exists(object_file(repository, id)); }) ||
+      pack(repository, 0);
+  // The next turns wait for this.
   const auto alone = FileLock::acquire(repository / kWriting);
-  git_in(repository, {"prune", "--expire=now"}, {.changes = true});
-  if (is_unpacked) fs::remove_all(repository / kForgotten);
+  leave_out_used(repository, ids, seen);
+  for (const std::string& id : ids) fs::remove(object_file(repository, id));
+  if (!can_go) return;
+  for (const fs::path& list : lists) fs::remove(list);
 }
 
 // Once in the life of a process, before it writes there for the first time: there may have been a
@@ -160,7 +200,14 @@ FileLock lock_texts(const fs::path& repository) {
   return FileLock::acquire(repository / kWriting, FileLockMode::shared);
 }
 
-void erase_soon(const fs::path& repository) { std::ofstream(repository / kForgotten) << "\n"; }
+void forget_objects(const fs::path& repository, const std::vector<std::string>& folders) {
+  std::vector<std::string> refs;
+  for (const std::string& it : folders) refs.push_back("--glob=" + it + "*");
+  const std::string ids = objects_of(repository, std::move(refs));
+  if (ids.empty()) return;
+  make_private_directory(repository / kForgotten);
+  replace_file(repository / kForgotten / new_hex_id(), ids, {kOwnerOnly});
+}
 
 void free_reserves(const fs::path& directory) {
   if (disk_room(directory) >= kReservedBytes) return;

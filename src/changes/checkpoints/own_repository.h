@@ -30,13 +30,14 @@ inline constexpr std::uint64_t kLeftToUser = 256 << 20;
 // reference has it.
 [[nodiscard]] FileLock lock_texts(const std::filesystem::path& repository);
 
-// References are about to go for good: the user has deleted their chats. The next
-// tidy_own_repositories() removes what nobody else has of them.
-void erase_soon(const std::filesystem::path& repository);
+// The references in these folders, such as "refs/a/", are about to go, for good: the user has
+// deleted the chats. What nobody else has of them is removed by the next tidy_own_repositories().
+// Throws Failure.
+void forget_objects(const std::filesystem::path& repository,
+                    const std::vector<std::string>& folders);
 
-// Removes what no checkpoint has any more, if there is something to erase, or if that hasn't been
-// done for a day. In the latter case somebody may still go back to it, and it stays for another
-// day.
+// Removes what was forgotten, and what no checkpoint has any more, if that hasn't been done for a
+// day. The latter may be needed once more by who goes back, and stays for another day.
 void tidy_own_repositories(const std::filesystem::path& directory);
 
 // Each of them holds some room on the disk. This gives it up if the disk is full: else nobody could

@@ -72,11 +72,13 @@ void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
 
 void release_snapshots(const std::string& place, const std::vector<std::string>& session_ids,
                        bool is_ours) {
+  std::vector<std::string> folders;
+  std::ranges::transform(session_ids, std::back_inserter(folders), checkpoint_names_of);
   delete_refs(place, [&] {
     std::vector<std::string> find = {"for-each-ref", "--format=delete %(refname)"};
-    std::ranges::transform(session_ids, std::back_inserter(find), checkpoint_names_of);
+    find.insert(find.end(), folders.begin(), folders.end());
     std::string commands = git_in(place, std::move(find));
-    if (is_ours && !commands.empty()) erase_soon(place);
+    if (is_ours && !commands.empty()) forget_objects(place, folders);
     return commands;
   });
 }

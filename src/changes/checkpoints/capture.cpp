@@ -222,14 +222,7 @@ class Capture {
     if (!is_inner_path(change.path)) return omit(change.path, "invalid_path");
     const auto* const same =
         change.deleted ? nullptr : known_.find_unchanged(workspace_, change.path);
-    if (same && used_ + same->bytes <= limits.all_files) {
-      used_ += same->bytes;
-      CheckpointFileRecord& file = now_.files.emplace_back(*same);
-      file.untracked = change.untracked;
-      file.staged = change.staged;
-      file.in_conflict = change.in_conflict;
-      return true;
-    }
+    if (same && used_ + same->bytes <= limits.all_files) return take(change, *same);
     ReadFile read = read_regular_file(
         workspace_ / change.path, change.untracked ? limits.untracked_file : limits.tracked_file,
         change.untracked ? "untracked_file_too_large" : "tracked_file_too_large", only_looks_);
@@ -244,43 +237,27 @@ class Capture {
     if (change.deleted && is_behind_link(workspace_, change.path)) read.fault = kMissing;
     // A directory may have taken its place. What is in there has changes of its own.
     if (change.deleted && (read.fault == kMissing || read.fault == kDirectory)) {
-      now_.files.push_back({.path = change.path,
-                            .mode = CheckpointFileRecord::kPlain,
-                            .deleted = true,
-                            .staged = change.staged,
-                            .in_conflict = change.in_conflict});
-      return true;
+      return take(change, {.mode = CheckpointFileRecord::kPlain, .deleted = true});
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
     if (!read.fault.empty()) return omit(change.path, read.fault);
     const std::uint64_t size = read.size;
-    if (only_looks_ && used_ + size <= limits.all_files) {
-      used_ += size;
-      now_.files.emplace_back();
-      return true;
-    }
+    if (only_looks_ && used_ + size <= limits.all_files) return take(change, {.bytes = size});
     const std::string digest = sha256_hex(read.bytes);
     const auto known = known_.find(digest);
     if (used_ + size > limits.all_files || (!known && written_ + size > room_for(limits))) {
       return omit(change.path, "total_budget_exhausted");
     }
-    used_ += size;
     if (!known) written_ += size;
-    now_.files.push_back({.path = change.path,
-                          .sha256 = digest,
-                          .blob_oid = known,
-                          .bytes = size,
-                          .mode = is_link                     ? CheckpointFileRecord::kLink
-                                  : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
-                                                              : CheckpointFileRecord::kPlain,
-                          .permissions = is_link ? std::nullopt : std::optional(read.permissions),
-                          .changed_at_ms = read.changed_at_ms,
-                          .identity = file_identity(workspace_ / change.path),
-                          .untracked = change.untracked,
-                          .staged = change.staged,
-                          .in_conflict = change.in_conflict});
-    if (!now_.files.back().blob_oid) now_.files.back().blob_oid = add_text(read.bytes);
-    return true;
+    return take(change, {.sha256 = digest,
+                         .blob_oid = known ? *known : add_text(read.bytes),
+                         .bytes = size,
+                         .mode = is_link                     ? CheckpointFileRecord::kLink
+                                 : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
+                                                             : CheckpointFileRecord::kPlain,
+                         .permissions = is_link ? std::nullopt : std::optional(read.permissions),
+                         .changed_at_ms = read.changed_at_ms,
+                         .identity = file_identity(workspace_ / change.path)});
   }
 
   // The same of a file of which git doesn't tell.
@@ -372,6 +349,16 @@ class Capture {
   }
 
  private:
+  bool take(const WorkingTreeStatus::Change& change, CheckpointFileRecord file) {
+    file.path = change.path;
+    file.untracked = change.untracked;
+    file.staged = change.staged;
+    file.in_conflict = change.in_conflict;
+    used_ += file.bytes;
+    now_.files.push_back(std::move(file));
+    return true;
+  }
+
   // Gives git a text, and what it is called until git has named it.
   std::string add_text(std::string_view text) {
     const std::string mark = ":" + std::to_string(++marks_);
@@ -442,7 +429,7 @@ class Capture {
 };
 
 // Whether nothing has changed since a snapshot was made, or was last seen to be like the workspace.
-bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>& hidden) {
+bool holds_still(const CheckpointSnapshot& last) {
   const fs::path workspace = last.workspace_path;
   // A power cut may have emptied what was kept before we have started; and a clock that was set
   // back says nothing.
@@ -452,22 +439,20 @@ bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>&
   }
   if (!has_exact_times(workspace)) return false;
   const std::uint64_t since = last.whole_until();
-  std::set<std::string> kept, untold(hidden.begin(), hidden.end());
-  for (const CheckpointFileRecord& it : last.files) kept.insert(it.path);
-  for (const CheckpointOmission& it : last.omissions) kept.insert(it.path);
-  for (const std::string& place : last.ignored) {
-    if (kept.contains(place)) untold.insert(place);
-    const std::string below = place + "/";
-    for (auto it = kept.lower_bound(below); it != kept.end() && it->starts_with(below); ++it) {
-      untold.insert(*it);
+  const std::set<std::string> ignored(last.ignored.begin(), last.ignored.end());
+  const auto is_unchanged = [&](const std::string& path) {
+    fs::path place = path;
+    while (!place.empty() && !ignored.contains(place)) place = place.parent_path();
+    if (place.empty()) return true;  // that is looked at below
+    // Who adds or removes a file changes the folder around it.
+    for (fs::path at = path; !at.empty(); at = at.parent_path()) {
+      if (change_time(workspace / at) >= since) return false;
     }
-  }
-  // Who adds or removes a file changes the folder around it.
-  for (const std::string& path : untold) {
-    if (!kept.contains(path) && change_time(workspace / path) > 0) return false;
-    for (fs::path at = workspace / path; at != workspace; at = at.parent_path()) {
-      if (change_time(at) >= since) return false;
-    }
+    return true;
+  };
+  if (!std::ranges::all_of(last.files, is_unchanged, &CheckpointFileRecord::path) ||
+      !std::ranges::all_of(last.omissions, is_unchanged, &CheckpointOmission::path)) {
+    return false;
   }
   // Where git ignores very many places, nobody has noted which, and all of them would be looked at.
   constexpr auto kSoonerThanGit = std::chrono::milliseconds(200);
@@ -506,7 +491,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   // The next turn waits for this, so all questions are asked at once. In the middle of one it's
   // about a place that is known, and mostly there is nothing to write.
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
-  if (is_known && holds_still(*last, hidden)) return *last;
+  if (is_known && holds_still(*last)) return *last;
   auto changes = spawn([&] {
     const GitOptions noting{.changes = limits.permissions && is_new_to_git(*git)};
     return limits.all_since
@@ -515,7 +500,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   });
   auto tracked = spawn([&] {
     if (!limits.permissions) return;
-    look_at_tracked_files(workspace, now);
+    now.permissions = permissions_of_files(*git);
     note_names(now, kMostTags);
   });
   auto unchanged =
@@ -537,8 +522,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       return keep_tree(workspace, session_id, *status.head);
     });
     now.git_head = status.head;
-    now.git_branch = status.branch;
-    now.under_way = status.under_way;
+    if (now.git_head) now.git_branch = git->branch();
+    now.under_way = under_way_in(workspace);
     now.checkpoint_ref = ref_name(session_id, checkpoint_id);
     now.store = store;
     Capture capture(now, workspace, limits, disk_room(store), known.join());

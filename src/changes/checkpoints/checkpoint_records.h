@@ -105,7 +105,24 @@ struct FilePermissions {
   }
 };
 
-struct CheckpointSnapshot {
+// What a checkpoint has of single files and names. Where this is long it lies in a file of its own;
+// see file_lists.h.
+struct CheckpointLists {
+  std::vector<CheckpointFileRecord> files = {};
+  // Of all other files, if anybody has looked.
+  std::optional<FilePermissions> permissions = {};
+  // Where each branch and each tag stood, if anybody has looked.
+  std::map<std::string, std::string> branches = {}, tags = {};
+
+  static void fields(auto& f, auto& it) {
+    f("files", it.files);
+    f("permissions", it.permissions);
+    f("branches", it.branches, omit_if(it.branches.empty()));
+    f("tags", it.tags, omit_if(it.tags.empty()));
+  }
+};
+
+struct CheckpointSnapshot : CheckpointLists {
   std::uint32_t schema_version = 1;
   std::string workspace_path;
   TurnWorkspaceCheckpointQuality quality = TurnWorkspaceCheckpointQuality::unavailable;
@@ -122,16 +139,11 @@ struct CheckpointSnapshot {
   std::optional<std::string> head_tree = {};  // of the user's commit
   std::optional<std::string> index_digest =
       {};  // the commit's tree, or the user's if all is in that
-  std::vector<CheckpointFileRecord> files;
   // Where the workspace is only a part of this working tree, `files` tell what was staged there,
   // and no more.
   std::string tree = {};
-  // Of all other files, if anybody has looked.
-  std::optional<FilePermissions> permissions;
-  // Where each branch and each tag stood, if anybody has looked.
-  std::map<std::string, std::string> branches = {}, tags = {};
   std::optional<std::vector<std::string>> parked = {};  // by "git stash"; see base/git/parked.h
-  bool has_files_aside = false;  // these four lie in a file of their own; see file_lists.h
+  bool has_files_aside = false;                         // and all lists
   std::vector<CheckpointOmission> omissions;
   // What git is to ignore, so that nothing of it is kept. Empty when that is too much.
   std::vector<std::string> ignored;
@@ -141,9 +153,6 @@ struct CheckpointSnapshot {
   std::uint64_t looked_at_ms = 0;
   std::int64_t started_at_ms = brask::started_at_ms();
   std::string repository = {};  // the user's; the index of the session has it
-  // Files of which git is to tell nothing, if anybody has looked. This holds for that moment, and
-  // isn't stored.
-  std::vector<std::string> marked = {};
 
   // Which tree has the files that aren't among those of the snapshot.
   const std::optional<std::string>& committed() const {
@@ -167,11 +176,8 @@ struct CheckpointSnapshot {
     f("store", it.store, omit_if(!it.store));
     f("headTree", it.head_tree, omit_if(!it.head_tree));
     f("indexDigest", it.index_digest);
-    f("files", it.files);
+    CheckpointLists::fields(f, it);
     f("treePath", it.tree, omit_if(it.tree.empty()));
-    f("permissions", it.permissions);
-    f("branches", it.branches, omit_if(it.branches.empty()));
-    f("tags", it.tags, omit_if(it.tags.empty()));
     f("parked", it.parked, omit_if(!it.parked));
     f("filesAside", it.has_files_aside, omit_if(!it.has_files_aside));
     f("omissions", it.omissions);

@@ -54,17 +54,12 @@ void check(const CheckpointIndex& index, const std::string& session_id, const fs
   }
 }
 
-// Files that were new to git before the turn. Whatever the turn has done, git may say nothing more
-// of one by now, or no more than that its folder has too many. The index keeps the lists that this
-// reads, as it does those of find_last().
-std::vector<std::string> new_files(CheckpointIndex& index, const CheckpointMoment& moment,
-                                   const fs::path& directory) {
+// Files that git didn't know then. It may say nothing more of one by now, or no more than that its
+// folder has too many.
+std::vector<std::string> new_files(const std::optional<TurnCheckpointRecord>& then) {
   std::vector<std::string> files;
-  for (TurnCheckpointRecord& it : index.checkpoints) {
-    if (it.turn_id != moment.turn_id || !has_files(directory, it)) continue;
-    for (const CheckpointFileRecord& file : it.snapshot.files) {
-      if (file.untracked && !file.deleted) files.push_back(file.path);
-    }
+  for (const auto& it : then ? then->snapshot.files : std::vector<CheckpointFileRecord>()) {
+    if (it.untracked && !it.deleted) files.push_back(it.path);
   }
   return files;
 }
@@ -169,13 +164,11 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const fs::path directory = path.parent_path();
   const auto last = find_last(known, directory);
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
-  std::vector<std::string> hidden;
-  if (!is_before) hidden = new_files(known, moment, directory);
-  if (is_before && also_keeps) hidden = also_keeps(workspace);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = is_before},
-                        hidden, last ? &last->snapshot : nullptr));
+                        is_before ? std::vector<std::string>() : new_files(last),
+                        last ? &last->snapshot : nullptr));
 
   std::vector<CheckpointSnapshot> dropped;  // what replaces one of the same id has its reference
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
@@ -212,11 +205,9 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   if (last && last->unchanged_until_ms > 0) {
     last->snapshot.looked_at_ms = last->unchanged_until_ms;
   }
-  std::vector<std::string> hidden;
   bool is_first = false;  // since somebody has saved files between two turns
   if (!is_other) {
     CheckpointIndex index = read_index(moment.session_id);
-    hidden = new_files(index, moment, path.parent_path());
     if (auto begun = find_last(index, path.parent_path(), last)) {
       last = std::move(begun);
       is_first = true;
@@ -227,7 +218,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   auto snapshot = capture_workspace(workspace, repositories_, moment.session_id, id,
-                                    {.untold_file = 1 << 20, .permissions = false}, hidden,
+                                    {.untold_file = 1 << 20, .permissions = false}, new_files(last),
                                     last ? &last->snapshot : nullptr, !is_first);
   if (!snapshot.checkpoint_commit) return;
   if (last && last->snapshot.checkpoint_ref == snapshot.checkpoint_ref) {
@@ -356,15 +347,12 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   const fs::path directory = index_path(target.session_id).parent_path();
   CheckpointIndex index = read_index(target.session_id);
   const auto last = find_last(index, directory);
-  const auto capture = [&](const std::vector<std::string>& hidden) {
-    return capture_workspace(workspace, repositories_, target.session_id, id, limits, hidden,
-                             last ? &last->snapshot : nullptr);
-  };
-  CheckpointSnapshot now = capture({});
   TurnCheckpointRecord then = target;
   load_files(directory, then);
-  if (const auto hidden = hidden_since(then.snapshot, now); !hidden.empty()) now = capture(hidden);
-  const TurnCheckpointRecord record = TurnCheckpointRecord::of(id, target, std::move(now));
+  const TurnCheckpointRecord record = TurnCheckpointRecord::of(
+      id, target,
+      capture_workspace(workspace, repositories_, target.session_id, id, limits, new_files(then),
+                        last ? &last->snapshot : nullptr));
   write_json_file(directory / "rewind-safety" / (id + ".json"),
                   Json{{"snapshotId", id},
                        {"sessionId", target.session_id},

@@ -1,14 +1,12 @@
 #include "changes/checkpoints/moved_files.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <ranges>
 #include <set>
 #include <system_error>
 #include <utility>
 
+#include "base/git/git_index.h"
 #include "base/git/run_git.h"
 
 namespace brask {
@@ -23,12 +21,8 @@ struct Identity {
 };
 
 Identity identify(const fs::path& place) {
-  struct statx file;
-  if (::statx(AT_FDCWD, place.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME,
-              &file) != 0 ||
-      (!S_ISREG(file.stx_mode) && !S_ISDIR(file.stx_mode))) {
-    return {};
-  }
+  const Facts file = look_at(place);
+  if (!S_ISREG(file.stx_mode) && !S_ISDIR(file.stx_mode)) return {};
   const bool tells = (file.stx_mask & STATX_BTIME) != 0;
   const auto& born = tells ? file.stx_btime : file.stx_ctime;
   const std::uint64_t born_ms =

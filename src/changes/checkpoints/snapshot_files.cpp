@@ -238,29 +238,4 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
   return then;
 }
 
-std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
-                                      const CheckpointSnapshot& now) {
-  std::vector<std::string> hidden;
-  if (!then.checkpoint_commit || !now.checkpoint_commit) return hidden;
-  FilePaths paths;
-  for (const CheckpointFileRecord& it : then.files) {
-    if (!it.deleted) paths.insert(it.path);
-  }
-  if (then.committed() && now.committed() && then.committed() != now.committed()) {
-    const std::string gone = git_bytes(
-        now.workspace_path, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
-                             "--diff-filter=D", *then.committed(), *now.committed(), "--"});
-    for (const std::string_view path : split_records(gone)) paths.emplace(path);
-  }
-  for (const CheckpointOmission& it : now.omissions) paths.erase(it.path);
-  for (const std::string& path : files_among(now, paths)) paths.erase(path);
-  std::ranges::copy_if(paths, std::back_inserter(hidden), [&](const std::string& path) {
-    std::error_code error;
-    const fs::path place = fs::path(now.workspace_path) / path;
-    return fs::symlink_status(place, error).type() == fs::file_type::regular &&
-           !is_behind_link(now.workspace_path, path);
-  });
-  return hidden;
-}
-
 }  // namespace brask

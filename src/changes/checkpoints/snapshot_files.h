@@ -38,9 +38,4 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
 // Those of these paths from the top where there was a file, if the snapshot hasn't left it out.
 FilePaths files_among(const CheckpointSnapshot& snapshot, FilePaths paths);
 
-// The files that one snapshot has and a later one of the same workspace hasn't, though they are
-// there: git was told to ignore them meanwhile.
-std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
-                                      const CheckpointSnapshot& now);
-
 }  // namespace brask

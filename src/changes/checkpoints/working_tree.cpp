@@ -1,6 +1,5 @@
 #include "changes/checkpoints/working_tree.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -11,13 +10,11 @@
 #include <system_error>
 #include <utility>
 
-#include "base/async/descriptor.h"
 #include "base/files/change_time.h"
 #include "base/files/made_again.h"
 #include "base/git/git_index.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
-#include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "search/files/repository_files.h"
 #include "search/files/walk_files.h"
@@ -92,7 +89,7 @@ std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, std::uintmax_t most_bytes,
                                       const GitOptions& options) {
-  WorkingTreeStatus status{.under_way = under_way_in(directory)};
+  WorkingTreeStatus status;
   std::vector<std::string> directories;
   std::map<std::string, Change> changes;
   std::size_t untracked_files = 0;
@@ -110,13 +107,10 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       "-unormal", "--ignored=matching"},
                                      options);
   for (std::string_view record : split_records(text)) {
-    constexpr std::string_view kHead = "# branch.oid ", kBranch = "# branch.head ";
+    constexpr std::string_view kHead = "# branch.oid ";
     if (record.starts_with(kHead)) {
       const std::string_view id = record.substr(kHead.size());
       if (id != "(initial)") status.head = id;
-    } else if (record.starts_with(kBranch)) {
-      const std::string_view name = record.substr(kBranch.size());
-      if (name != "(detached)") status.branch = name;
     } else if (record.starts_with("! ")) {
       record.remove_prefix(2);
       if (record.ends_with('/')) record.remove_suffix(1);
@@ -134,7 +128,6 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
       add(*std::move(change));
     }
   }
-  if (!status.head) status.branch.reset();
   if (!directories.empty() && untracked_files <= most_untracked) {
     auto folders = look_into(directory, directories, options);
     std::vector<std::pair<const std::string, std::vector<Change>>*> by_size;
@@ -166,18 +159,15 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
 DearIgnored dear_among_ignored(const std::filesystem::path& directory,
                                const std::vector<std::string>& places, std::size_t most) {
   namespace fs = std::filesystem;
-  struct Kind {
-    std::vector<std::pair<std::uintmax_t, std::string>> files = {};  // by their sizes
-    std::string folder = {};
-  };
-  std::vector<Kind> kinds;
+  using Files = std::vector<std::pair<std::uintmax_t, std::string>>;  // by their sizes
+  // What lies there one by one goes by the ends of its names, and each folder by its own, with "/".
+  std::map<std::string, Files> kinds;
   std::error_code error;
   std::size_t seen_in_all = 0;  // hundreds of folders may have some files each
-  const auto look_into = [&](const std::string& place) {
-    Kind kind{.folder = place};
+  const auto look_into = [&](const fs::path& folder, Files& files) {
     std::size_t seen = 0;  // a folder may have nothing but folders
-    fs::recursive_directory_iterator it(directory / place,
-                                        fs::directory_options::skip_permission_denied, error);
+    fs::recursive_directory_iterator it(folder, fs::directory_options::skip_permission_denied,
+                                        error);
     for (const fs::recursive_directory_iterator end; !error && it != end; it.increment(error)) {
       std::error_code gone;
       const fs::file_type type = it->symlink_status(gone).type();
@@ -187,57 +177,44 @@ DearIgnored dear_among_ignored(const std::filesystem::path& directory,
         it.disable_recursion_pending();
       }
       if (type == fs::file_type::regular) {
-        kind.files.emplace_back(it->file_size(gone), it->path().lexically_relative(directory));
+        files.emplace_back(it->file_size(gone), it->path().lexically_relative(directory));
       }
-      if (kind.files.size() > most || ++seen > 4 * most || ++seen_in_all > 20 * most) {
-        kind.files.resize(most + 1);
-        break;
+      if (files.size() > most || ++seen > 4 * most || ++seen_in_all > 20 * most) {
+        return files.resize(most + 1);
       }
     }
-    kinds.push_back(std::move(kind));
   };
-  DearIgnored dear;
-  std::map<std::string, std::vector<const std::string*>> by_pattern;
   for (const std::string& place : places) {
     if (place.starts_with(".brask") || search::is_workspace_internal_path(place)) continue;  // ours
-    const fs::path name = fs::path(place).filename();
-    by_pattern[name.has_extension() ? name.extension() : name].push_back(&place);
-  }
-  for (const auto& [pattern, all] : by_pattern) {
-    Kind files;
-    if (all.size() > most) {
-      // Such as the stamps of a build, or results of measurements.
-      for (const std::string* const place : all) {
-        const fs::path path = directory / *place;
-        if (fs::is_regular_file(fs::symlink_status(path, error)) && fs::file_size(path, error) > 0)
-          dear.rest.push_back(*place);
-      }
-      continue;
+    const fs::path path = directory / place;
+    const fs::file_type type = fs::symlink_status(path, error).type();
+    if (type == fs::file_type::regular) {
+      kinds[path.has_extension() ? path.extension() : path.filename()].emplace_back(
+          fs::file_size(path, error), place);
+    } else if (type == fs::file_type::directory && !is_made_again(path) &&
+               !is_there(path / ".git")) {
+      look_into(path, kinds[place + "/"]);
     }
-    for (const std::string* const place : all) {
-      const fs::path path = directory / *place;
-      const fs::file_type type = fs::symlink_status(path, error).type();
-      if (type == fs::file_type::regular)
-        files.files.emplace_back(fs::file_size(path, error), *place);
-      if (type == fs::file_type::directory && !is_made_again(path) && !is_there(path / ".git")) {
-        look_into(*place);
-      }
-    }
-    kinds.push_back(std::move(files));
   }
-  std::ranges::stable_sort(kinds, {}, [](const Kind& it) { return it.files.size(); });
-  Kind all;
-  for (Kind& kind : kinds) {
-    if (all.files.size() + kind.files.size() <= most) {
-      std::ranges::move(kind.files, std::back_inserter(all.files));
-    } else if (!kind.folder.empty()) {
-      dear.rest.push_back(std::move(kind.folder));
+  std::vector<std::pair<const std::string, Files>*> by_count;
+  for (auto& it : kinds) by_count.push_back(&it);
+  std::ranges::stable_sort(by_count, {}, [](const auto* it) { return it->second.size(); });
+  DearIgnored dear;
+  Files all;
+  for (auto* const it : by_count) {
+    auto& [name, files] = *it;
+    if (all.size() + files.size() <= most) {
+      std::ranges::move(files, std::back_inserter(all));
+    } else if (name.ends_with('/')) {
+      dear.rest.push_back(name.substr(0, name.size() - 1));
     } else {
-      for (auto& [size, path] : kind.files) dear.rest.push_back(std::move(path));
+      for (auto& [size, path] : files) {
+        if (size > 0) dear.rest.push_back(std::move(path));  // not the stamps of a build
+      }
     }
   }
-  std::ranges::sort(all.files);
-  for (auto& [size, path] : all.files) dear.files.push_back(std::move(path));
+  std::ranges::sort(all);
+  for (auto& [size, path] : all) dear.files.push_back(std::move(path));
   return dear;
 }
 
@@ -311,24 +288,16 @@ std::set<std::string> untold_files(const GitDirectories& git) {
   return untold;
 }
 
-void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot) {
+FilePermissions permissions_of_files(const GitDirectories& git) {
   constexpr std::size_t kMost = 1000;
-  // "H {path}": small letters and "S" are marks of the user's.
-  const std::string files = git_bytes(directory, {"ls-files", "-v", "-z"});
-  const Descriptor root(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   // Files with the same permissions, first those that can't be run.
-  std::map<std::uint32_t, std::vector<std::string_view>> groups[2];
-  for (const std::string_view entry : split_records(files)) {
-    const char mark = entry.front();
-    const std::string_view path = entry.substr(2);
-    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) snapshot.marked.emplace_back(path);
-    struct stat file;
-    // A zero byte follows each path.
-    if (::fstatat(root.get(), path.data(), &file, AT_SYMLINK_NOFOLLOW) != 0) continue;
-    if (!S_ISREG(file.st_mode)) continue;
-    groups[(file.st_mode & S_IXUSR) != 0][file.st_mode & 07777].push_back(path);
-  }
-  FilePermissions& permissions = snapshot.permissions.emplace();
+  std::map<std::uint32_t, std::vector<std::string>> groups[2];
+  visit_index(git.own, [&](const IndexedFile& it) {
+    const std::uint32_t mode = look_at(git.top / it.name).stx_mode;
+    if (S_ISREG(mode)) groups[(mode & S_IXUSR) != 0][mode & 07777].push_back(it.name);
+    return true;
+  });
+  FilePermissions permissions;
   for (const bool can_run : {false, true}) {
     const auto& group = groups[can_run];
     if (group.empty()) continue;
@@ -338,12 +307,13 @@ void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSna
     // First those that fewer may read.
     for (const auto& [mode, paths] : group) {
       if (mode == usual) continue;
-      for (const std::string_view path : paths) {
-        if (permissions.others.size() == kMost) return;
+      for (const std::string& path : paths) {
+        if (permissions.others.size() == kMost) return permissions;
         if (is_utf8(path)) permissions.others.emplace(path, mode);
       }
     }
   }
+  return permissions;
 }
 
 }  // namespace brask

@@ -25,11 +25,9 @@ struct WorkingTreeStatus {
     std::optional<std::string> staged = {};  // as a CheckpointFileRecord has it
   };
 
-  std::optional<std::string> head;     // the current commit
-  std::optional<std::string> branch;   // unless HEAD is detached
-  std::vector<std::string> under_way;  // as a CheckpointSnapshot has it
-  std::vector<Change> changes;         // by their paths, each once
-  std::vector<std::string> ignored;    // files, and directories as a whole
+  std::optional<std::string> head;   // the current commit
+  std::vector<Change> changes;       // by their paths, each once
+  std::vector<std::string> ignored;  // files, and directories as a whole
 };
 
 // `directory` is the root of the tree. Untracked directories are looked into, small ones first, as
@@ -65,8 +63,7 @@ bool is_new_to_git(const GitDirectories& git);
 // settings. Throws GitError.
 std::set<std::string> untold_files(const GitDirectories& git);
 
-// Notes in a snapshot what git doesn't tell of the files in its index, after a look at each. Throws
-// GitError.
-void look_at_tracked_files(const std::filesystem::path& directory, CheckpointSnapshot& snapshot);
+// Those of the files in git's index, after a look at each.
+FilePermissions permissions_of_files(const GitDirectories& git);
 
 }  // namespace brask

@@ -134,18 +134,10 @@ std::string said_of_sure(Losses unkept, const WorkingDirectory& root) {
                               ", which will never come back";
 }
 
-// What the checkpoint before a turn hasn't got of a working tree; all of it if there is none.
-LeftOut left_out_of(const ChangeRecording& recording, const TurnOfTool& by, const fs::path& top) {
-  const CheckpointStore* const checkpoints = recording.store.checkpoints();
-  if (!checkpoints) return unkept_by_checkpoints(top).all;
-  const auto then =
-      checkpoints->at_turn(by.session_id, by.turn_id, TurnCheckpointBoundary::before_turn);
-  if (!then) return {top};
-  LeftOut left_out = unkept_by_checkpoints(top).all;
-  for (const CheckpointOmission& it : then->omissions) {
-    left_out.insert(fs::path(then->workspace_path) / it.path);
-  }
-  return left_out;
+// What the checkpoints of a turn haven't got of a working tree; all of it if there are none.
+LeftOut left_out_of(const ChangeRecording& recording, const fs::path& top) {
+  const bool has_none = recording.store.checkpoints() && recording.kept_until() == 0;
+  return has_none ? LeftOut{top} : unkept_by_checkpoints(top).all;
 }
 
 }  // namespace
@@ -197,8 +189,8 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
                              const ExecShellIntent& command)
     : recording_(std::move(recording)), by_(by) {
   const auto [losses, unkept] = sort_out(lost_by(
-      command, recording_->root,
-      [&](const fs::path& top) { return left_out_of(*recording_, by, top); }, true));
+      command, recording_->root, [&](const fs::path& top) { return left_out_of(*recording_, top); },
+      true));
   lost_ = said_of_sure(unkept, recording_->root);
   if (losses.empty()) return;
   const bool runs_on = is_same_tool(by.tool, "job_start") || read_line(command.command).runs_on;

@@ -12,20 +12,6 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-namespace {
-
-void add_missing(SessionEdits& session, SessionEdits& found) {
-  auto& known = session.operations;
-  for (OperationRecord& it : found.operations) {
-    if (std::ranges::count(known, it.operation_id, &OperationRecord::operation_id) > 0) continue;
-    known.insert(std::ranges::upper_bound(known, it.time(), {}, &OperationRecord::time),
-                 std::move(it));
-  }
-  session.updated_at_ms = std::max(session.updated_at_ms, found.updated_at_ms);
-}
-
-}  // namespace
-
 fs::path ReviewFiles::edits_path(const fs::path& directory, const std::string& session_id) {
   return directory / "edits" / (readable_key(session_id) + ".json");
 }
@@ -50,14 +36,6 @@ std::map<fs::path, std::string> ReviewFiles::read() {
       return false;
     }
   };
-  const auto stamp = json_file_stamp(index_path());
-  if (stamp != stamp_) {
-    // The index may not have these any more.
-    for (const std::string& id : std::exchange(old_sessions_, {})) {
-      index.sessions.erase(id);
-      edits_.erase(edits_path(directory_, id));
-    }
-  }
   std::map<fs::path, Known> gone = edits_;
   for (const fs::path& it : entries_in(directory_ / "edits")) {
     const auto now = json_file_stamp(it);
@@ -76,32 +54,24 @@ std::map<fs::path, std::string> ReviewFiles::read() {
     index.sessions.erase(known.session_id);
     edits_.erase(path);
   }
+  const auto stamp = json_file_stamp(index_path());
   if (stamp != stamp_) {
     ReviewIndex now;
     stamp_ = read_whole(index_path(), now) ? stamp : std::nullopt;
-    auto in_index = std::exchange(now.sessions, std::move(index.sessions));
-    index = std::move(now);
-    for (auto& [id, session] : in_index) {
-      // An earlier version may have gone on with a session that has a file already.
-      const auto [known, is_new] = index.sessions.try_emplace(id, std::move(session));
-      if (!is_new) add_missing(known->second, session);
-      old_sessions_.insert(id);
+    has_old_edits_ = !now.sessions.empty();
+    for (const auto& [path, known] : edits_) {
+      now.sessions.insert_or_assign(known.session_id,
+                                    std::move(index.sessions.at(known.session_id)));
     }
+    index = std::move(now);
   }
   return damaged;
 }
 
 void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
-  with_index |= !old_sessions_.empty();
-  sessions.insert(old_sessions_.begin(), old_sessions_.end());
-  for (const std::string& id : old_sessions_) {
-    const auto session = index.sessions.find(id);
-    if (session == index.sessions.end()) continue;
-    std::error_code error;  // of those that lie apart already, or are gone
-    fs::create_directories(directory_ / "blobs/edits", error);
-    for (const std::string& it : contents_of(session->second.operations)) {
-      fs::create_hard_link(content_path(directory_, it), content_apart(directory_, it), error);
-    }
+  if (has_old_edits_) {
+    with_index = true;
+    for (const auto& [id, session] : index.sessions) sessions.insert(id);
   }
   for (const std::string& id : sessions) {
     const fs::path path = edits_path(directory_, id);
@@ -122,7 +92,7 @@ void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
                          .connection_id = index.connection_id};
   atomic_write_serialized(index_path(), write_record_pretty(rest), {kOwnerOnly});
   stamp_ = json_file_stamp(index_path());
-  old_sessions_.clear();
+  has_old_edits_ = false;
 }
 
 }  // namespace brask

@@ -21,8 +21,7 @@ class ReviewFiles {
   static std::filesystem::path edits_path(const std::filesystem::path& directory,
                                           const std::string& session_id);
 
-  // Where a content lies. Those that edits name lie apart: an earlier version that runs beside this
-  // one removes from "blobs" whatever "index.json" doesn't name.
+  // Where a content lies. Earlier versions had them all in one folder.
   static std::filesystem::path content_path(const std::filesystem::path& directory,
                                             const std::string& blob_id);
   static std::filesystem::path content_apart(const std::filesystem::path& directory,
@@ -54,8 +53,7 @@ class ReviewFiles {
   const std::filesystem::path directory_;
   std::optional<JsonFileStamp> stamp_;  // of the index
   std::map<std::filesystem::path, Known> edits_;
-  // Those with edits that stand in "index.json", where earlier versions have them all.
-  std::set<std::string> old_sessions_;
+  bool has_old_edits_ = false;  // in "index.json", where earlier versions had them all
 };
 
 }  // namespace brask

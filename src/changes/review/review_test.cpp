@@ -860,27 +860,6 @@ TEST_F(OldReviewTest, GoesOnWithItsRecords) {
   EXPECT_EQ(later.content("a"), "none");
 }
 
-// It knows only its own file, also when it runs beside this version.
-TEST_F(OldReviewTest, GoesOnWithWhatAnEarlierVersionAddsLater) {
-  const fs::path edits = ReviewFiles::edits_path(directory, "s");
-  daemon.change("b", "1");
-  const Json first = *read_json_file(edits);
-  daemon.change("c", "1");
-  Json index = *read_json_file(directory / "index.json");
-  index.set("sessions", {{"s", *read_json_file(edits)}});
-  write_json_file(directory / "index.json", index);
-  write_json_file(edits, first);
-
-  Daemon later(files.path());
-  later.change("d", "1");
-  daemon.change("e", "1");
-  EXPECT_NE(later.call("rollback_session"), "[]");
-  for (const char* const file : {"a", "b", "c", "d", "e"}) {
-    EXPECT_EQ(daemon.content(file), "none") << file;
-  }
-  EXPECT_EQ(daemon.call("get_session_files"), "[]");
-}
-
 // It removes all contents that its own file doesn't name.
 TEST_F(OldReviewTest, KeepsContentsThatAnEarlierVersionDoesNotKnow) {
   daemon.change("a", "2");

@@ -133,7 +133,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   for (const auto& [place, last] : last_edits(review, noted)) {
     Found& found = found_[place];
     found.last_edit_ms = last.ended_at_ms;
-    if (found.named) continue;
     found.digest = digest_at(place);
     found.state = found.digest == last.after ? glance(place) : look(place);
     found.state.stored_at.clear();
@@ -217,16 +216,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   const auto machine = machine_of(*recording_);
   // Without git nobody else knows what a command has found, nor what was in a folder that is gone.
   if (remembered_ && (by_.tool == "Delete" || may_change_unseen(effect_of(by_.tool)))) {
-    auto changed = remembered_->changed_since(earliest());
-    std::map<std::string, fs::path> gone;
-    for (const auto& [file, then] : changed)
-      gone.emplace(is_there(file) ? "" : then.identity, file);
-    attempt("changes", "What was moved counts as deleted", [&] {
-      for (const auto& [old, now] : find_moved(recording_->root, gone, earliest())) {
-        if (digest_at(now) == digest_of(changed.at(old))) changed.erase(old);
-      }
-    });
-    for (const auto& [file, then] : changed) {
+    for (const auto& [file, then] : remembered_->changed_since(earliest())) {
       const OperationRecord edit = edit_by(*recording_, by_, file);
       found_.try_emplace(edit.file_path, Found{then, digest_of(then), then.identity, {}, 0, edit});
       if (by_.begun_at_ms > 0) name(file);  // it may have written before anybody heard of it
@@ -447,15 +437,11 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
 }
 
 // What others have on record of the file since the tool began. The review is open, so no other
-// session adds anything; the user may save at any moment.
+// session adds anything. What the user saves right now is told from the edit when that goes back.
 std::vector<TurnStep> Writing::others_on(const OpenReview& review, const fs::path& place) const {
   if (recording_->scope.is_remote) return {};
-  if (!steps_) steps_ = TurnSteps::read_since(review.directory(), earliest());
-  auto theirs = review.steps_of_others({recording_->store.user_writes().since(earliest())},
-                                       by_.session_id, place, earliest());
-  std::ranges::move(review.steps_of_others(*steps_, by_.session_id, place, earliest()),
-                    std::back_inserter(theirs));
-  return theirs;
+  if (!steps_) steps_ = review.steps_since(earliest());
+  return review.steps_of_others(*steps_, by_.session_id, place, earliest());
 }
 
 // Whether these steps account for all that has become of a file since the tool began: each has

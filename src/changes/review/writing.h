@@ -81,7 +81,7 @@ class Writing final : public FileMutationPort::Watch {
   bool is_all_told_ = true;  // by the agent: exactly what the tool has changed
   Guarded<std::string> lost_;
   std::optional<FileLock> running_;
-  // What the sessions have done since the tool began, as it was read for the first file.
+  // What all have done since the tool began, as it was read for the first file.
   mutable std::optional<std::vector<TurnSteps>> steps_;
 };
 

@@ -283,7 +283,7 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
   const auto done = since(then);
   EXPECT_EQ(plan_restore(done).restored,
             (std::vector<std::string>{"back\\slash", "marked", "seen"}));
-  EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "marked", "new.log"}));
+  EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "new.log"}));
 }
 
 // The user has changed it since. Where nobody knows whose doing the edit has found, that stays.
@@ -546,7 +546,6 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
             "echo 2 > data/a; rm data/b", "data/a=1 data/b=1"},
            {"echo data/ > .git/info/exclude; mkdir data; echo 1 > data/a",
             "echo 2 | tee data/a > data/new", "data/a=1 data/new=2", "data"},
-           // Git ignores it, and a rule of the user's protects it.
            {"echo data/ > .git/info/exclude; mkdir data; echo 1 | tee data/a > data/kept.db",
             "rm -r data", "data/a=1 data/kept.db=1"},
            {"echo '*.db' > .git/info/exclude; mkdir data; echo 1 > data/kept.db",
@@ -569,9 +568,6 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
              it.before);
     trust(work.path());
     CheckpointStore checkpoints(StorageRoots::from_user_root(data.path()));
-    checkpoints.also_keeps = [](const fs::path&) {
-      return std::vector<std::string>{"data/kept.db"};
-    };
     CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
     sleep_for(std::chrono::milliseconds(20));
     const auto then = checkpoints.create(moment, work.path());

@@ -86,8 +86,6 @@ FilePaths unseen_changes(const RetiredWork& work) {
     if (!path.starts_with(".brask")) add(path, true, true);  // ours has the index for searching
   }
   for (const CheckpointOmission& it : now.omissions) add(it.path, false);
-  // Git tells nothing of files that the user has marked.
-  for (const std::string& path : now.marked) add(to_utf8(path), false);
   return names;
 }
 

@@ -119,7 +119,7 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
     const auto git = walk.git_call(command, place);
     runs_any = git && starts_strange_ones(*git);
     if (runs_any) return true;
-    if (place != walk.likely_directory() || !does_more(command)) return false;
+    if (!does_more(command)) return false;
     runs_any = is_strange(place);
     if (runs_any || touched_by(command) || !may_change_any({.commands = {command}}))
       return runs_any;

@@ -329,9 +329,16 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   for (const char* line :
        {"cd ~ && npm test", "cd src && cd ../..; npm test", "cd -P ~ && npm test",
         "ls && cd \"$HOME\" && npm test", "cd ..; cd src; cd -; npm test", "make -C ~ all",
-        "make --directory=.. all", "make -f ~/Makefile", "make -sf$HOME/Makefile", "make .. all"}) {
+        "make --directory=.. all", "make -f ~/Makefile", "make -sf$HOME/Makefile", "make .. all",
+        "cd new; cd ..; make all", "cd new || cd ..; make all", "cd src | cat; cd ..; make all",
+        "npm test && cd src; cd ..; make all"}) {
     EXPECT_EQ(run_in(line, ""), '?') << line;
   }
+  EXPECT_EQ(run_in("cd new && make && cd .. && make -C src && cd src && cd ..; make", ""), 'y');
+  // More folders than anybody looks at.
+  std::string line = "cd ..; make all";
+  for (int i = 0; i < 20; ++i) line = "cd new" + std::to_string(i) + "; " + line;
+  EXPECT_EQ(run_in(line, ""), '?');
   // Nobody has said yes to what an unpacked repository has git start.
   rules[0].push_back({"ExecCommand", "git *", PermissionEffect::allow});
   const TemporaryDirectory unpacked;

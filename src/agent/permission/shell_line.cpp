@@ -141,6 +141,7 @@ class LineReader {
     if (found.words.empty()) starts();
     is_sure_ = true;
     add_command(std::move(found));
+    found_.comes_anyway = true;
     pipeline_ = rest_;
   }
 
@@ -313,7 +314,7 @@ class LineReader {
           return end_command(false);
         }
         end_command(true);
-        is_sure_ = false;
+        found_.comes_anyway = false;
         return;
       case '|':
         if (skip("|")) {
@@ -324,6 +325,7 @@ class LineReader {
           if (skip("&")) is_odd();
           end_command(false);
           pipeline_ = pipeline;
+          found_.comes_anyway = false;
           found_.reads_pipe = true;
           found_.source = std::move(source);
         }

@@ -98,8 +98,8 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
     const bool is_of_system = it.real == "/" || std::ranges::any_of(kOfSystem, [&](auto place) {
                                 return is_within(it.real, place);
                               });
-    return !is_of_system &&
-           (it.is_directory || (it.is_file && (!around.are_here() || is_text_file(it.file))));
+    return !is_of_system && (it.is_directory || it.is_of_process ||
+                             (it.is_file && (!around.are_here() || is_text_file(it.file))));
   };
   bool runs_any = false;
   // Git starts what a repository brings along. The project's own is his.

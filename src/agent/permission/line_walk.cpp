@@ -307,9 +307,13 @@ std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const 
       const std::string_view name = take_until(end, rest);
       if (name.empty()) continue;
       texts.emplace_back(name);
-      // It may be several words for whoever reads it.
-      if (end == '\0' || name.find_first_of(" \t") == name.npos) continue;
-      for (std::string_view words = name; !words.empty();) {
+      // It may be several words for whoever reads it, and have quotes.
+      if (end == '\0' || name.find_first_of(" \t'\"\\") == name.npos) continue;
+      std::string plain(name);
+      std::erase_if(plain, [](char c) { return c == '\'' || c == '"' || c == '\\'; });
+      std::ranges::replace(plain, '\t', ' ');
+      texts.push_back(plain);
+      for (std::string_view words = plain; !words.empty();) {
         const std::string_view word = take_until(' ', words);
         if (!word.empty()) texts.emplace_back(word);
       }

@@ -646,7 +646,8 @@ bool may_run_texts(const ShellCommand& command) {
 std::vector<ShellWord> values_in(const ShellWord& word) {
   std::vector<ShellWord> values;
   std::set<std::size_t> begins = {0, word.text.find('=') + 1};
-  if (word.text.starts_with('-')) begins.insert({2, word.text.find_first_of("./~$")});
+  // Other letters may stand before the one that takes a value.
+  if (word.text.starts_with('-')) begins.insert({2, 3, 4, word.text.find_first_of("./~$")});
   for (const std::size_t begin : begins) {
     if (begin < word.text.size()) values.push_back(part_of(word, begin));
   }

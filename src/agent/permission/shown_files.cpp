@@ -161,6 +161,21 @@ Found kept_in_git(const GitCall& git, const LineWalk& walk, const KeptFiles& kep
   return shown.is_all ? std::nullopt : kNobodyKnows;
 }
 
+// Most variables that nobody knows are blank, or hold the number of a process.
+void note_likely(const ShellWord& word, const path& from, const LineWalk& walk,
+                 const KeptFiles& kept) {
+  static const RE2 kUnknown("\\$+");
+  if (!kept.note_unsure) return;
+  for (const char* value : {"", "self"}) {
+    for (std::string text : walk.texts_of(word, from)) {
+      RE2::GlobalReplace(&text, kUnknown, value);
+      for (const path& file : walk.files_of({.text = text}, from).value_or(std::vector<path>())) {
+        kept.note_unsure(file);
+      }
+    }
+  }
+}
+
 Found kept_in(const ShellCommand& command, const path& from, const LineWalk& walk,
               const KeptFiles& kept, const Surroundings& around) {
   auto git = walk.git_call(command, from);
@@ -186,7 +201,10 @@ Found kept_in(const ShellCommand& command, const path& from, const LineWalk& wal
   ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied, goal] : words_shown(command, touched)) {
     const auto meant = walk.all_files_of(word, from, false);
-    if (!meant.is_all) found = kNobodyKnows;
+    if (!meant.is_all) {
+      found = kNobodyKnows;
+      note_likely(word, from, walk, kept);
+    }
     for (const auto& place : places_of(meant.files, from, kept, around)) {
       if (place.is_of_process) found = kNobodyKnows;
       // A directory that isn't searched shows nothing.

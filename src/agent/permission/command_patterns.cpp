@@ -77,7 +77,8 @@ bool has_all_said(const ShellLine& line) {
          std::ranges::all_of(line.variables, [](const ShellVariable& it) {
            // Others may name a program, or have one do something else.
            static const RE2 kHarmless(
-               "(CI|NO_COLOR|FORCE_COLOR|TZ|LANG|LC_ALL)=([\\w.:/][-\\w.:/]*)?");
+               "(CI|NO_COLOR|FORCE_COLOR|TZ|LANG|LC_ALL)=([\\w.:/][-\\w.:/]*)?|NODE_ENV=test|"
+               "(RUST_BACKTRACE|PYTHONUNBUFFERED)=1|(GIT_)?PAGER=cat");
            return RE2::FullMatch(it.name + "=" + it.value.text, kHarmless);
          });
 }

@@ -507,6 +507,12 @@ bool only_serves_others(const ShellCommand& command) {
   const auto& words = command.words;
   if (words.empty() || !command.inputs.empty() || !command.outputs.empty()) return false;
   const std::string name = system_program(words[0].text);
+  if (name == "exit" || (name == "set" && words.size() > 1)) {
+    static const RE2 kPlain("-[euo]+|pipefail|[0-9]+|\\$\\?");
+    return std::ranges::all_of(arguments_of(command), [](const ShellWord& word) {
+      return RE2::FullMatch(word.text, kPlain);
+    });
+  }
   const auto touched = name.empty() ? std::nullopt : touched_by(command);
   const bool starts = contains(kStart, name);
   if (starts || contains(kSayLittle, name)) {

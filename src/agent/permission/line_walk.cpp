@@ -106,8 +106,8 @@ constexpr std::size_t kMostDirectories = 16;
 // in no project.
 void limit(std::vector<path>& directories) {
   if (directories.size() <= kMostDirectories) return;
-  directories.erase(directories.begin(), directories.end() - kMostDirectories);
-  directories.front() = "/";
+  directories.resize(kMostDirectories);
+  directories.back() = "/";
 }
 
 // "NAME", or what stands between the braces of "${NAME%.c}".

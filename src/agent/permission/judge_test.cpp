@@ -281,6 +281,7 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "make 'X=$(shell touch x)'",
                            "make 'CFLAGS=;touch x'",
                            "make CC='touch x'",
+                           "make CC='exec \"touch\" x'",
                            "echo 'all:;touch x' | make -sf -",
                            "git log --format=%B | make --file=/dev/stdin",
                            "cmake --build . -- 'X!=touch x'",

@@ -70,10 +70,14 @@ ShellWord part_of(const ShellWord& word, std::size_t begin) {
 bool holds_command(const ShellWord& word) {
   const std::string_view value = trim(std::string_view(word.text).substr(word.text.find('=') + 1));
   const std::string_view first = value.substr(0, value.find_first_of(" \t"));
-  return word.text == "-" || contains_any(word.text, {"!=", ";", "|", "&", "<", ">", "`", "\n"}) ||
-         (!word.is_unknown && word.text.find('$') != word.text.npos) ||
-         (first.size() < value.size() &&
-          find_program(first, split_search_path(own_search_path())).has_value());
+  // "CFLAGS=-O2 -g" and "NAMES=a b" start nothing.
+  const bool names_program =
+      first.size() < value.size() && !first.starts_with('-') &&
+      (contains_any(first, {"=", "'", "\"", "\\"}) || find_row(program_name(first)) ||
+       find_program(first, split_search_path(own_search_path())));
+  return names_program || word.text == "-" || word.text.starts_with(".SHELLFLAGS") ||
+         contains_any(word.text, {"!", ";", "|", "&", "<", ">", "(", "`", "\n"}) ||
+         (!word.is_unknown && word.text.find('$') != word.text.npos);
 }
 
 class WordsReader {

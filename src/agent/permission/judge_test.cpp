@@ -297,6 +297,8 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "cat /proc/$$/environ",
                            "cat $NONE/proc/self/environ",
                            "cd /proc && cat $PPID/environ",
+                           "cd ~ && cat /proc/self/cwd/.ssh/id_rsa",
+                           "git commit -qF $NONE/proc/self/environ",
                            "set; make",
                            "time",
                            "time ls",

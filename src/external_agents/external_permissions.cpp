@@ -160,8 +160,9 @@ Verdict ExternalSessions::decide(const std::string& session_id, const std::strin
                             .is_harmless = part.is_harmless};
     const auto verdict = judge(standing, part.tool, part.intents, {}, paths);
     if (verdict.effect == deny) return {deny};
-    const bool is_first = verdict.effect == ask && (all.effect == allow || all.danger.empty());
-    if (is_first) all = verdict;
+    // The first that asks says why, unless only a later one is dangerous.
+    const bool says_why = all.effect == allow || (all.danger.empty() && !verdict.danger.empty());
+    if (verdict.effect == ask && says_why) all = verdict;
     all.unasked |= verdict.unasked;
   }
   if (all.effect == ask && mode == Mode::read_only) all.effect = deny;

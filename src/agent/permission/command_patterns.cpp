@@ -23,19 +23,27 @@ std::string text_of(const ShellCommand& command) {
   return joined(command.words | std::views::transform(&ShellWord::text), " ");
 }
 
-// The same text for "rm -rf a", "rm -fr a" and "rm a -f -r". Others may stand `between` the
+// The same text for "rm -rf a", "rm -fR a" and "rm a --force -r". Others may stand `between` the
 // options. Blank where it has none of one letter.
 std::string with_options_first(const ShellCommand& command, std::string_view between) {
   static const RE2 kLetters("-[A-Za-z]{1,3}");  // longer ones are names, as for "find"
   std::set<char> letters;
   std::string others;
   for (const ShellWord& word : command.words) {
+    const auto stands_for = [&](std::string_view option) {
+      return word.text.size() > 2 && option.starts_with(word.text);
+    };
     if (RE2::FullMatch(word.text, kLetters)) {
       letters.insert(word.text.begin() + 1, word.text.end());
+    } else if (stands_for("--force")) {
+      letters.insert('f');
+    } else if (stands_for("--recursive")) {
+      letters.insert('r');
     } else {
       others += word.text + " ";
     }
   }
+  if (letters.erase('R') > 0) letters.insert('r');
   if (letters.empty()) return "";
   std::string text(between);
   for (const char letter : letters) (text += letter) += between;
@@ -69,7 +77,8 @@ bool has_all_said(const ShellLine& line) {
          std::ranges::all_of(line.variables, [](const ShellVariable& it) {
            // Others may name a program, or have one do something else.
            static const RE2 kHarmless(
-               "(CI|NO_COLOR|FORCE_COLOR|TZ|LANG|LC_ALL)=([\\w.:/][-\\w.:/]*)?");
+               "(CI|NO_COLOR|FORCE_COLOR|TZ|LANG|LC_ALL)=([\\w.:/][-\\w.:/]*)?|NODE_ENV=test|"
+               "(RUST_BACKTRACE|PYTHONUNBUFFERED)=1|(GIT_)?PAGER=cat");
            return RE2::FullMatch(it.name + "=" + it.value.text, kHarmless);
          });
 }

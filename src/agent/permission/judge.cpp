@@ -98,8 +98,8 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
     const bool is_of_system = it.real == "/" || std::ranges::any_of(kOfSystem, [&](auto place) {
                                 return is_within(it.real, place);
                               });
-    return !is_of_system &&
-           (it.is_directory || (it.is_file && (!around.are_here() || is_text_file(it.file))));
+    return !is_of_system && (it.is_directory || it.is_of_process ||
+                             (it.is_file && (!around.are_here() || is_text_file(it.file))));
   };
   bool runs_any = false;
   // Git starts what a repository brings along. The project's own is his.
@@ -119,7 +119,7 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
     const auto git = walk.git_call(command, place);
     runs_any = git && starts_strange_ones(*git);
     if (runs_any) return true;
-    if (place != walk.likely_directory() || !does_more(command)) return false;
+    if (!does_more(command)) return false;
     runs_any = is_strange(place);
     if (runs_any || touched_by(command) || !may_change_any({.commands = {command}}))
       return runs_any;
@@ -179,6 +179,9 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   const auto holds = [&](const SecretPlaces& places, const path& file) {
     return file == real ? places.hold_real(real.native()) : places.hold(file);
   };
+  const auto note_private = [&](const path& file) {
+    if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
+  };
   const auto said_of_reading = [&](const path& file) {
     return is_kept_by_rules ? effect_of(rules, "Read", {ReadPathIntent{file}}, paths)
                             : std::nullopt;
@@ -194,7 +197,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
       return true;
     }
     note_asked(said, "reading " + file.string());
-    if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
+    note_private(file);
     is_private |= also_kept && also_kept(file);
     return false;
   };
@@ -218,7 +221,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
                                     (also_kept || has_users_keys_below(place, paths));
                            },
                        .note_real = note_real,
-                       .are_freed = are_freed};
+                       .are_freed = are_freed,
+                       .note_unsure = note_private};
   const PermissionRuleLists certain = about_certain_files(rules);
   const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
     return KeptFiles{.hold =

@@ -222,8 +222,9 @@ TEST_F(JudgeTest, AsksAboutNothingThatOnlyServesAnAllowedCommand) {
 // However a line joins and starts what is allowed. What else it runs, or hands over, isn't.
 TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
   rules = {{}};
-  for (const char* resource : {"make *", "npm test", "cat *", "git ls-files *", "grep *", "sort *",
-                               "git log *", "sed *"}) {
+  for (const char* resource :
+       {"make *", "npm test *", "cat *", "git ls-files *", "grep *", "sort *", "git log *", "sed *",
+        "git commit *", "cmake *", "ctest *", "cargo test *", "go test *"}) {
     rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
   }
   const auto run_if_allowed = [&](const std::string& line) {
@@ -232,7 +233,13 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
   for (const char* line :
        {"time make test", "timeout 60 npm test", "CI=1 npm test", "make test > /dev/null",
         "make test &> /dev/null && echo ok", "make test; date +%F", "cat $f", "cat src/*",
-        "# all of them\nmake test\n\ngit log; "}) {
+        "# all of them\nmake test\n\ngit log; ",
+        "set -euo pipefail; make -j$(nproc) -C \"src\" || exit 1",
+        "NODE_ENV=test npm test -- -t 'a != b;'",
+        "git commit -qm \"$(cat <<'END'\nIt's (done)\n\n\"$x\" `y`\nEND\n)\" && git log -1",
+        "make CC=clang CFLAGS='-O2 -g' NAMES='one two' OUT=$PWD/out",
+        "cmake -B build -DCMAKE_BUILD_TYPE=Release -G 'Unix Makefiles'",
+        "ctest --test-dir build -R 'a|b'", "go test -vet=off -run 'A$' ./..."}) {
     EXPECT_EQ(run_if_allowed(line), 'y') << line;
   }
   for (const char* line : {"LD_PRELOAD=./x make test",
@@ -270,6 +277,29 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "for f in ~/.ssh/id_rsa; do cat $f; done",
                            "echo ~/.ssh/id_rsa | xargs cat",
                            "make; echo $MY_API_KEY",
+                           "make 'X!=touch x'",
+                           "make 'X=$(shell touch x)'",
+                           "make 'CFLAGS=;touch x'",
+                           "make CC='touch x'",
+                           "make CC='exec \"touch\" x'",
+                           "echo 'all:;touch x' | make -sf -",
+                           "git log --format=%B | make --file=/dev/stdin",
+                           "cmake --build . -- 'X!=touch x'",
+                           "cmake -E touch x",
+                           "ctest --build-and-test . x --test-command touch x",
+                           "npm test --script-shell=./x",
+                           "cargo test --config 'build.rustc-wrapper=\"./x\"'",
+                           "go test -exec=./x ./...",
+                           "go test --toolexec './x y' ./...",
+                           "git commit -m \"$(cat <<END\n$(touch x)\nEND\n)\"",
+                           "git commit -m \"$(cat <<'END'\nx\nEND\ntouch x)\"",
+                           "git commit -m $(cat <<'END'\nx --amend\nEND\n)",
+                           "cat /proc/$$/environ",
+                           "cat $NONE/proc/self/environ",
+                           "cd /proc && cat $PPID/environ",
+                           "cd ~ && cat /proc/self/cwd/.ssh/id_rsa",
+                           "git commit -qF $NONE/proc/self/environ",
+                           "set; make",
                            "time",
                            "time ls",
                            "echo touch x | xargs time",
@@ -329,9 +359,16 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   for (const char* line :
        {"cd ~ && npm test", "cd src && cd ../..; npm test", "cd -P ~ && npm test",
         "ls && cd \"$HOME\" && npm test", "cd ..; cd src; cd -; npm test", "make -C ~ all",
-        "make --directory=.. all", "make -f ~/Makefile", "make -sf$HOME/Makefile", "make .. all"}) {
+        "make --directory=.. all", "make -f ~/Makefile", "make -sf$HOME/Makefile", "make .. all",
+        "cd new; cd ..; make all", "cd new || cd ..; make all", "cd src | cat; cd ..; make all",
+        "npm test && cd src; cd ..; make all"}) {
     EXPECT_EQ(run_in(line, ""), '?') << line;
   }
+  EXPECT_EQ(run_in("cd new && make && cd .. && make -C src && cd src && cd ..; make", ""), 'y');
+  // More folders than anybody looks at.
+  std::string line = "cd ..; make all";
+  for (int i = 0; i < 20; ++i) line = "cd new" + std::to_string(i) + "; " + line;
+  EXPECT_EQ(run_in(line, ""), '?');
   // Nobody has said yes to what an unpacked repository has git start.
   rules[0].push_back({"ExecCommand", "git *", PermissionEffect::allow});
   const TemporaryDirectory unpacked;

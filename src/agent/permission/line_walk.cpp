@@ -100,6 +100,16 @@ std::optional<std::string> changed_by(std::string_view operation, std::string va
 // By its name alone, which is all that there is of a folder that isn't there yet.
 path plain(const path& file) { return directory_without_slashes(file.lexically_normal().native()); }
 
+constexpr std::size_t kMostDirectories = 16;
+
+// Each change that may fail would double them. For those that nobody looks at stands "/", which is
+// in no project.
+void limit(std::vector<path>& directories) {
+  if (directories.size() <= kMostDirectories) return;
+  directories.resize(kMostDirectories);
+  directories.back() = "/";
+}
+
 // "NAME", or what stands between the braces of "${NAME%.c}".
 std::string_view take_variable(std::string_view& text) {
   if (text.starts_with('{')) {
@@ -297,9 +307,13 @@ std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const 
       const std::string_view name = take_until(end, rest);
       if (name.empty()) continue;
       texts.emplace_back(name);
-      // It may be several words for whoever reads it.
-      if (end == '\0' || name.find_first_of(" \t") == name.npos) continue;
-      for (std::string_view words = name; !words.empty();) {
+      // It may be several words for whoever reads it, and have quotes.
+      if (end == '\0' || name.find_first_of(" \t'\"\\") == name.npos) continue;
+      std::string plain(name);
+      std::erase_if(plain, [](char c) { return c == '\'' || c == '"' || c == '\\'; });
+      std::ranges::replace(plain, '\t', ' ');
+      texts.push_back(plain);
+      for (std::string_view words = plain; !words.empty();) {
         const std::string_view word = take_until(' ', words);
         if (!word.empty()) texts.emplace_back(word);
       }
@@ -362,14 +376,23 @@ std::optional<GitCall> LineWalk::git_call(ShellCommand command, const path& dire
   return read_git_call(std::move(command), is_coming ? coming->second : directory);
 }
 
+void LineWalk::Places::come_from_failure() {
+  may_have_failed = false;
+  if (failed.empty()) return;
+  for (path& other : std::exchange(directories, std::exchange(failed, {}))) {
+    add_once(directories, std::move(other));
+  }
+  limit(directories);
+}
+
 void LineWalk::enter(const ShellCommand& command) {
-  constexpr std::size_t kMostDirectories = 16;
-  auto& [directories, left, is_anywhere] = now_;
+  auto& [directories, left, failed, may_have_failed, is_anywhere] = now_;
   const auto& words = command.words;
   const ShellWord target = words.size() > 1 ? words.back() : ShellWord{.text = "~"};
   const bool goes_back = program_name(command) == "popd" || target.text.starts_with('-') ||
                          target.text.starts_with('+');
   is_anywhere |= goes_back || words.size() > 2 || directories.size() == kMostDirectories;
+  limit(left);
   const auto left_before = static_cast<std::ptrdiff_t>(left.size());
   for (const path& from : directories) add_once(left, from);
   if (goes_back) {
@@ -389,7 +412,8 @@ void LineWalk::enter(const ShellCommand& command) {
     }
     const auto places = around_.look_at(meant, from);
     const bool is_there = std::ranges::any_of(places, &Surroundings::Place::is_directory);
-    if (!known || !is_there || !command.runs_for_all) add_once(stays, from);
+    if (!known || !command.runs_for_all) add_once(stays, from);
+    if (!is_there || may_have_failed) add_once(failed, from);
     for (const auto& to : places) {
       const path normal = plain(to.file);
       if (to.is_directory) {
@@ -409,10 +433,10 @@ void LineWalk::enter(const ShellCommand& command) {
       }
     }
   }
-  // Each change that may fail would double them. Where it most likely goes stands last.
   for (path& to : next) add_once(stays, std::move(to));
-  const std::size_t most = std::min(stays.size(), kMostDirectories);
-  directories.assign(stays.end() - static_cast<std::ptrdiff_t>(most), stays.end());
+  if (!stays.empty()) directories = std::move(stays);
+  limit(directories);
+  limit(failed);
 }
 
 // Most lines need none.

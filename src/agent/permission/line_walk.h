@@ -36,21 +36,23 @@ class LineWalk {
     };
     for (const ShellCommand& command : line_.commands) {
       if (around_.are_too_many()) return;
+      if (command.comes_anyway) now_.come_from_failure();
       outside_.insert(outside_.end(), command.shells_begun, now_);
       if (changes_directory(command)) {
         enter(command);
       } else if (ends_at(command)) {
         return;
+      } else {
+        now_.may_have_failed = true;
       }
       for (int ended = 0; ended < command.shells_ended; ++ended) {
         now_ = std::move(outside_.back());
+        now_.may_have_failed = true;
         outside_.pop_back();
       }
     }
   }
 
-  // Where the next command runs, unless a change of the directory fails.
-  const path& likely_directory() const { return now_.directories.back(); }
   // Since a change of the directory that only the shell understands.
   bool is_anywhere() const { return now_.is_anywhere; }
 
@@ -107,8 +109,12 @@ class LineWalk {
   // Where a shell may be.
   struct Places {
     std::vector<path> directories;
-    std::vector<path> left = {};  // where "cd -" and "popd" may lead
+    std::vector<path> left = {};    // where "cd -" and "popd" may lead
+    std::vector<path> failed = {};  // where it is if a command has failed before "&&"
+    bool may_have_failed = false;   // one has, since the last that comes anyway
     bool is_anywhere = false;
+
+    void come_from_failure();
   };
   Places now_;
   std::vector<Places> outside_;  // of each shell around that one

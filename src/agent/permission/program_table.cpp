@@ -91,7 +91,7 @@ constexpr ProgramRow kPrograms[] = {
     {"hexdump strings base64 base32 basenc paste fold fmt pr column expand unexpand join sdiff "
      "m4 groff zcat "
      "zless zmore bzcat bzless bzmore xzcat xzless xzmore lzcat zstdcat lz4cat bat batcat",
-     "!f", "* o:w output:w"},
+     "!f", "* o:w output:w pager:L"},
     {"zgrep zegrep zfgrep bzgrep xzgrep zstdgrep", "!pf", "* e:P f:F"},
     {"openssl", "!t", "* in:f inkey:f key:f out:w"},
     {"shuf iconv", "!f", "* o:w output:w n:t f:t t:t i:t e"},
@@ -178,7 +178,13 @@ constexpr ProgramRow kPrograms[] = {
     {"script", "!t", "* c:L command:L"},
     {"eval watch", "!L", "b c d e g p t x n:t interval:t differences=t no-title beep exec color"},
     {"trap", "!Lt", "l p"},
-    {"make gmake", "!?", "* E:L eval:L C:t f:t I:t j=t l=t o:t W:t"},
+    {"make gmake", "!M", "* E:L eval:L C:t f:M file:M makefile:M I:t j=t l=t o:t W:t"},
+    {"cmake", "!M", "* E:L A:t B:t C:t D:t G:t P:t S:t T:t U:t W:t"},
+    {"ctest", "!?", "* build-makeprogram:L overwrite:L test-command:L"},
+    {"cargo", "!?", "* config:L"},
+    {"go", "!?", "* exec:L toolexec:L vet vettool:L"},
+    {"npm pnpm", "!?", "* browser:L editor:L git:L node-options:L script-shell:L shell:L viewer:L"},
+    {"fd fdfind", "!?", "* d:t e:t E:t j:t S:t t:t x:L X:L exec:L exec-batch:L"},
     {kShells, "!gt", "* o:t O:t rcfile:g init-file:g"},
     {"python python3 pypy node nodejs ruby php lua", "!gt",
      "* c:X e:X r:X m:t W:t X:t env-file=f env-file-if-exists=f eval:X print:X"},

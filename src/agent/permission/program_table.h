@@ -22,6 +22,7 @@ namespace brask {
 //   A  the same for the address of a site
 //   Q  a file that it shows, in which addresses of sites stand
 //   ?  nobody knows, as of a program that isn't here: only its options count
+//   M  the same for make, which may run it in a shell
 //   !  in front: it never passes for one that only reads
 //   +  behind that: it writes files that only an archive or a folder names
 //

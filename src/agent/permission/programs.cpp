@@ -8,6 +8,7 @@
 #include "agent/permission/git_call.h"
 #include "agent/permission/program_table.h"
 #include "agent/tool_effects.h"
+#include "base/process/find_program.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
@@ -64,13 +65,28 @@ ShellWord part_of(const ShellWord& word, std::size_t begin) {
   return part;
 }
 
+// Whether make runs something of the word in a shell: what stands behind "!=" or in "$(…)", and a
+// command that a variable has for the Makefile. This may also be what another program says.
+bool holds_command(const ShellWord& word) {
+  const std::string_view value = trim(std::string_view(word.text).substr(word.text.find('=') + 1));
+  const std::string_view first = value.substr(0, value.find_first_of(" \t"));
+  // "CFLAGS=-O2 -g" and "NAMES=a b" start nothing.
+  const bool names_program =
+      first.size() < value.size() && !first.starts_with('-') &&
+      (contains_any(first, {"=", "'", "\"", "\\"}) || find_row(program_name(first)) ||
+       find_program(first, split_search_path(own_search_path())));
+  return names_program || word.text == "-" || word.text.starts_with(".SHELLFLAGS") ||
+         contains_any(word.text, {"!", ";", "|", "&", "<", ">", "(", "`", "\n"}) ||
+         (!word.is_unknown && word.text.find('$') != word.text.npos);
+}
+
 class WordsReader {
  public:
   explicit WordsReader(const ProgramRow& program)
       : letters_(program.words.substr(program.words.find_first_not_of("!+"))),
         options_(program.options),
         is_find_(program.names == "find"),
-        has_long_options_(is_find_ || program.names == "openssl"),
+        has_long_options_(is_find_ || program.names == "openssl" || program.names == "go"),
         is_rg_(program.names == "rg"),
         is_tar_(program.names.starts_with("tar ")),
         can_do_more_(can_do_more(program)) {
@@ -116,6 +132,7 @@ class WordsReader {
   Touched touched;
   std::vector<ShellWord> command;  // that it starts
   std::vector<std::string> scripts;
+  bool starts_shell = false;  // for what stands in its words
   // In whose place it puts each word that it gives to others.
   std::optional<std::string> placeholder;
   bool is_known = true;  // all of its options are
@@ -143,8 +160,8 @@ class WordsReader {
   void read_option(const ShellWord& word) {
     const std::string_view text = word.text;
     if (text.starts_with("--") || has_long_options_) {
-      const std::size_t begin = has_long_options_ ? 1 : 2;
-      const std::size_t equals = has_long_options_ ? text.npos : text.find('=');
+      const std::size_t begin = text.starts_with("--") ? 2 : 1;
+      const std::size_t equals = text.find('=');
       return apply(find_option(options_, text.substr(begin, equals - begin)),
                    equals == text.npos ? std::nullopt : std::optional(part_of(word, equals + 1)));
     }
@@ -304,6 +321,9 @@ class WordsReader {
       case 'J':
         if (!word.text.empty()) placeholder = word.text;
         break;
+      case 'M':
+        starts_shell |= holds_command(word);
+        break;
       case 'D':
         touched.removed.push_back(word);
         break;
@@ -460,7 +480,7 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   if (asks_version && contains(kTellVersion, name)) return Touched();
   if (name == "brask-mcp") return Touched{.only_reads = mcp_reads(arguments_of(command))};
   const ProgramRow* row = find_row(name);
-  if (!row || row->words == "!?") return std::nullopt;
+  if (!row || row->words == "!?" || row->words == "!M") return std::nullopt;
   WordsReader reader(*row);
   reader.read(arguments_of(command));
   Touched& touched = reader.touched;
@@ -491,6 +511,12 @@ bool only_serves_others(const ShellCommand& command) {
   const auto& words = command.words;
   if (words.empty() || !command.inputs.empty() || !command.outputs.empty()) return false;
   const std::string name = system_program(words[0].text);
+  if (name == "exit" || (name == "set" && words.size() > 1)) {
+    static const RE2 kPlain("-[euo]+|pipefail|[0-9]+|\\$\\?");
+    return std::ranges::all_of(arguments_of(command), [](const ShellWord& word) {
+      return RE2::FullMatch(word.text, kPlain);
+    });
+  }
   const auto touched = name.empty() ? std::nullopt : touched_by(command);
   const bool starts = contains(kStart, name);
   if (starts || contains(kSayLittle, name)) {
@@ -579,6 +605,7 @@ Started started_by(const ShellCommand& command) {
   WordsReader reader(*row);
   reader.read(arguments);
   started.scripts = std::move(reader.scripts);
+  if (reader.starts_shell) started.commands = {{.words = {{.text = "sh"}, {.text = "-c"}}}};
   // "eval" takes its words as one line.
   if (name == "eval") started.scripts = {joined(started.scripts, " ")};
   if (name == "xargs" && reader.placeholder) {
@@ -629,7 +656,8 @@ bool may_run_texts(const ShellCommand& command) {
 std::vector<ShellWord> values_in(const ShellWord& word) {
   std::vector<ShellWord> values;
   std::set<std::size_t> begins = {0, word.text.find('=') + 1};
-  if (word.text.starts_with('-')) begins.insert({2, word.text.find_first_of("./~$")});
+  // Other letters may stand before the one that takes a value.
+  if (word.text.starts_with('-')) begins.insert({2, 3, 4, word.text.find_first_of("./~$")});
   for (const std::size_t begin : begins) {
     if (begin < word.text.size()) values.push_back(part_of(word, begin));
   }

@@ -1,5 +1,7 @@
 #include "agent/permission/shell_line.h"
 
+#include <re2/re2.h>
+
 #include <iterator>
 #include <span>
 #include <utility>
@@ -141,6 +143,7 @@ class LineReader {
     if (found.words.empty()) starts();
     is_sure_ = true;
     add_command(std::move(found));
+    found_.comes_anyway = true;
     pipeline_ = rest_;
   }
 
@@ -313,7 +316,7 @@ class LineReader {
           return end_command(false);
         }
         end_command(true);
-        is_sure_ = false;
+        found_.comes_anyway = false;
         return;
       case '|':
         if (skip("|")) {
@@ -324,6 +327,7 @@ class LineReader {
           if (skip("&")) is_odd();
           end_command(false);
           pipeline_ = pipeline;
+          found_.comes_anyway = false;
           found_.reads_pipe = true;
           found_.source = std::move(source);
         }
@@ -345,7 +349,6 @@ class LineReader {
       case '"':
         return read_double_quotes();
       case '$':
-        word_.is_open = true;
         return read_dollar(false);
       case '`':
         word_.is_open = true;
@@ -390,8 +393,14 @@ class LineReader {
   }
 
   void read_dollar(bool is_quoted) {
+    if (skip("(nproc)")) {
+      starts();
+      return add('1');  // some number
+    }
+    word_.is_open |= !is_quoted;
     if (!is_quoted && next() == '\'') return read_escapes();
     if (!is_quoted && next() == '"') return is_odd();  // this is no dollar sign
+    if (is_quoted && read_fixed_text()) return;
     if (skip("(")) return add_output_of(skip_sum() ? "" : read_inner());
     // These can also assign, and run what a value holds.
     if (next() == '{' || next() == '[') is_odd();
@@ -402,6 +411,26 @@ class LineReader {
     word_.is_unknown = true;
     add('$');
     if (next() == '$') add(take());  // "$$'a'" ends with a plain text
+  }
+
+  // "$(cat <<'END' …)" behind its dollar sign, which is how agents write a text of several lines.
+  bool read_fixed_text() {
+    static const RE2 kBegin("(\\( *cat *<< *'(\\w+)'\n)");
+    const std::string_view before = rest_;
+    re2::StringPiece rest(rest_.data(), rest_.size());
+    std::string begin, mark;
+    if (!documents_.empty() || !RE2::Consume(&rest, kBegin, &begin, &mark)) return false;
+    rest_.remove_prefix(begin.size());
+    const std::string text = read_until({mark, true, false});
+    rest_ = trim_start(rest_);
+    if (!skip(")")) {
+      rest_ = before;
+      return false;
+    }
+    starts();
+    has_dollar_ |= text.find('$') != text.npos;
+    word_.text.append(text, 0, text.find_last_not_of('\n') + 1);
+    return true;
   }
 
   // "${…}" behind its dollar sign: what separates words elsewhere doesn't there.

@@ -111,6 +111,25 @@ std::vector<Surroundings::Place> places_of(const std::vector<path>& files, const
   return places;
 }
 
+// What leads through a process may be the environment of one.
+void note_unsure(const Surroundings::Place& place, const KeptFiles& kept) {
+  if (kept.note_unsure) kept.note_unsure(place.is_of_process ? "/proc/self/environ" : place.file);
+}
+
+// Most variables that nobody knows are blank, or hold the number of a process.
+void note_likely(const ShellWord& word, const path& from, const LineWalk& walk,
+                 const KeptFiles& kept, const Surroundings& around) {
+  static const RE2 kUnknown("\\$+");
+  if (!kept.note_unsure || !word.is_unknown) return;
+  for (const char* value : {"", "self"}) {
+    for (std::string text : walk.texts_of(word, from)) {
+      RE2::GlobalReplace(&text, kUnknown, value);
+      const auto files = walk.files_of({.text = text}, from).value_or(std::vector<path>());
+      for (const auto& place : around.look_at(files, from)) note_unsure(place, kept);
+    }
+  }
+}
+
 Found kept_in_git(const GitCall& git, const LineWalk& walk, const KeptFiles& kept,
                   const Surroundings& around) {
   // The address of a remote may have a login in it.
@@ -139,6 +158,7 @@ Found kept_in_git(const GitCall& git, const LineWalk& walk, const KeptFiles& kep
   if (has_no_index && git.subcommand() == "grep") named = {git.directory};
   for (const ShellWord& word : std::span(git.command.words).subspan(1)) {
     for (const ShellWord& value : values_in(word)) {
+      note_likely(value, git.directory, walk, kept, around);
       std::ranges::move(walk.files_of(value, git.directory).value_or(std::vector<path>()),
                         std::back_inserter(named));
     }
@@ -186,9 +206,15 @@ Found kept_in(const ShellCommand& command, const path& from, const LineWalk& wal
   ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied, goal] : words_shown(command, touched)) {
     const auto meant = walk.all_files_of(word, from, false);
-    if (!meant.is_all) found = kNobodyKnows;
+    if (!meant.is_all) {
+      found = kNobodyKnows;
+      note_likely(word, from, walk, kept, around);
+    }
     for (const auto& place : places_of(meant.files, from, kept, around)) {
-      if (place.is_of_process) found = kNobodyKnows;
+      if (place.is_of_process) {
+        found = kNobodyKnows;
+        note_unsure(place, kept);
+      }
       // A directory that isn't searched shows nothing.
       if (place.is_directory && !is_copied) {
         const Found below = is_searched ? search.find(place.file, kept) : std::nullopt;

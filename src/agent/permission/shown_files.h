@@ -31,7 +31,8 @@ struct KeptFiles {
   // where nobody knows it, or others find the file as before.
   std::function<bool(const std::filesystem::path& file, const std::filesystem::path& place)>
       are_freed = nullptr;
-  // Hears of what nobody can tell: a file that goes to a program of which nobody knows what it
+  // Hears of what nobody can tell. When files are shown: one that a variable with any value may
+  // lead to. When they are changed: a file that goes to a program of which nobody knows what it
   // does, and a folder in which a command may write or remove any. A blank one means all folders.
   std::function<void(const std::filesystem::path& place)> note_unsure = nullptr;
 };

@@ -106,6 +106,7 @@ struct TestProject {
         {"X=show; git $X HEAD:secret.txt", "nnn"},
         {"git $(echo show) HEAD:secret.txt", "nnn"},
         {"git interpret-trailers secret.txt", "nnn"},
+        {"git commit -qFsecret.txt", "nnn"},
         {"npm test && cat secret.txt", "nnn"},
         {"cp secret.txt copy", "nnn"},
         {"cd src && git mv ../secret.txt copy", "nnn"},

@@ -18,6 +18,8 @@
 #include "base/or_say.h"
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
@@ -47,10 +49,6 @@ template struct RecordCode<RewindSessionToTurnRequest>;
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr const char* kWaits =
-    "Another program is writing it: {}. Once that has ended, going back to this message again "
-    "brings it back";
 
 // A background job that has ended by itself before that, in milliseconds, is a command like any
 // other. Beside a longer one the user may have written.
@@ -423,24 +421,6 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       done.left.merge(changed_stash(then));
     });
   }
-  if (!done.waiting.empty() || !done.later.empty()) {
-    tidy_up([&] {
-      const Undos& undos = reviews_.undos();
-      const auto later = undos.begin(
-          {.session_id = id, .root = *way.scope.workspace_path, .id = request.target_turn_id});
-      for (const auto* const all : {&done.waiting, &done.later}) {
-        for (const FileChange& it : *all) {
-          FileState then = left_by(it);
-          then.mode = it.mode;
-          later->keep(it.path, std::move(then), look(it.path));
-        }
-      }
-      later->save();
-      if (!done.waiting.empty()) {
-        undos.note_again(id, done.undo.value(), request.target_turn_id);
-      }
-    });
-  }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
   // Edits of turns that are gone aren't up for review any more.
@@ -483,9 +463,7 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
       stood.emplace(it.path, look(it.path));
     }
     it.may_stay &= !is_strict;
-    if (!being_written.contains(it.path)) continue;
-    done.waiting.push_back(it);
-    it.is_expected = [](const fs::path&) { return false; };
+    if (being_written.contains(it.path)) it.is_expected = [](const auto&) { return false; };
   }
   plan.workspace = workspace;
   plan.undo_id = files.undo;
@@ -494,19 +472,24 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   done.replaced = std::move(files.plan.restored);
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
-  done.later = std::move(files.plan.later);
   if (!workspace.empty()) done.undo = files.undo;
   const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
   try {
     plan.finish = [&](const std::vector<fs::path>& stayed) {
       // Somebody has saved these just now.
-      for (const fs::path& file : stayed) {
-        const std::string path = file.lexically_relative(workspace);
+      for (const FileChange& it : plan.files) {
+        if (std::ranges::count(stayed, it.path) == 0) continue;
+        const std::string path = it.path.lexically_relative(workspace);
         std::erase(done.replaced, path);
         std::erase(done.removed, path);
-        const auto program = being_written.find(file);
-        done.left.emplace(path, program == being_written.end() ? "Somebody has just saved it"
-                                                               : fill_in(kWaits, program->second));
+        const auto program = being_written.find(it.path);
+        done.left.emplace(path, program == being_written.end()
+                                    ? "Somebody has just saved it"
+                                    : "Another program is writing it: " + program->second);
+        if (it.content) files.plan.held[path] = {left_by(it)};
+      }
+      for (const auto& [path, copies] : keep_copies(files.plan.held, kept)) {
+        done.left[path] += fill_in(". What it held then is in '{}'", joined(copies, "', '"));
       }
       or_say("No file has gone back, since what is staged can't go back with them",
              [&] { tidy_index(files.work, stood, done.left, kept); });

@@ -351,59 +351,45 @@ TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
   EXPECT_THAT(write_json(done["unrestoredReasons"]["lib"]), testing::HasSubstr(his));
 }
 
-// His server has the database open. He undoes the going back, ends the server, and goes back again.
-TEST_F(RollbackTest, BringsBackLaterWhatAnotherProgramWasWriting) {
+// His server has the database open, and a file in the place of a link. All that they held is at
+// hand for him once the server has ended.
+TEST_F(RollbackTest, KeepsCopiesForWhatAnotherProgramIsWriting) {
   work.write("code", "old");
-  work.write("rows", "all");
-  Command command{.program = "sh", .arguments = {"-c", "exec 3<>rows; touch ready; sleep 100"}};
-  command.directory = work.path();
-  std::optional<Child> server(command);
-  while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
-  sleep_for(std::chrono::milliseconds(50));
-  capture(0, TurnCheckpointBoundary::before_turn);
   {
     const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
     work.write("code", "new");
     work.write("rows", "none");
   }
-  capture(0, TurnCheckpointBoundary::after_turn);
-  save(0);
-  const auto back = [&](std::string_view to) {
-    return rewind(std::string(to), RewindWorkspaceScope::conversation_and_workspace);
-  };
-  const auto texts = [&] { return *read_file(work / "code") + " " + *read_file(work / "rows"); };
-  const Json done = back("t0");
-  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"rows"});
-  EXPECT_EQ(texts(), "old none");
-  back(done["undoSnapshotId"].text().value());
-  EXPECT_EQ(texts(), "new none");
-  server->terminate();
-  const Json again = back("t0");
-  EXPECT_EQ(texts(), "old all") << write_json(again);
-  back(again["undoSnapshotId"].text().value());
-  EXPECT_EQ(texts(), "new none");
-}
-
-// Where a link was a server has a file open.
-TEST_F(RollbackTest, BringsBackALinkLater) {
+  work.write("rows", "all");
   fs::create_symlink("part/file", work / "current");
-  work.commit();
   capture(0, TurnCheckpointBoundary::before_turn);
   fs::remove(work / "current");
   work.write("current", "1");
   record(0, {"current", {.exists = true, .link = "part/file"}, {true, {}, "1"}});
-  Command command{.program = "sh", .arguments = {"-c", "exec 3>>current; touch ready; sleep 100"}};
+  Command command{.program = "sh",
+                  .arguments = {"-c", "exec 3<>rows 4>>current; touch ready; sleep 100"}};
   command.directory = work.path();
-  std::optional<Child> server(command);
+  const Child server(command);
   while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"current"}) << write_json(done);
-  server->terminate();
-  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  ASSERT_TRUE(fs::is_symlink(work / "current"));
-  EXPECT_EQ(fs::read_symlink(work / "current"), "part/file");
+  EXPECT_EQ(read_file(work / "code"), "old");
+  EXPECT_EQ(read_file(work / "rows"), "none");
+  const auto expect_copies = [&] {
+    for (const auto& [name, held] : {std::pair("rows", "all"), {"current", "part/file"}}) {
+      const std::string why(done["unrestoredReasons"][name].text().value_or(""));
+      EXPECT_THAT(why, testing::StartsWith("Another program is writing it: "));
+      const std::size_t begin = why.find('\'') + 1;
+      EXPECT_EQ(read_file(why.substr(begin, why.rfind('\'') - begin)), held) << why;
+    }
+  };
+  expect_copies();
+  const std::string undo(done["undoSnapshotId"].text().value());
+  rewind(undo, RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "code"), "new");
+  EXPECT_EQ(read_file(work / "rows"), "none");
+  expect_copies();
 }
 
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {

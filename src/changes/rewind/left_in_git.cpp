@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/history_log.h"
 #include "base/git/linked_tree.h"
@@ -15,13 +14,9 @@
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "base/text/lines.h"
-#include "base/text/numbers.h"
-#include "base/text/shell_quote.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
-#include "changes/rewind/brought_by_git.h"
 
 namespace brask {
 
@@ -84,30 +79,6 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
                 then.git_head.value_or("")));
   }
   return changed;
-}
-
-Reasons moved_submodules(const RetiredWork& work, const FilePaths& paths) {
-  Reasons moved;
-  const auto git = git_around(work.workspace);
-  if (!git || work.moments.empty()) return moved;
-  const std::uint64_t begin = work.moments.front().captured_at_ms / 1000;
-  for (const std::string& path : paths) {
-    // "{before} {after} {who} {seconds} {zone}\t{what}"; also of one whose files are gone.
-    const std::string log = readable_file(git->own / "modules" / path / "logs/HEAD").value_or("");
-    std::string_view then, now;
-    for (std::string_view entry : split_lines(log)) {
-      take_until(' ', entry);
-      now = take_until(' ', entry);
-      entry = entry.substr(entry.find('>') + 1);
-      take_until(' ', entry);
-      const auto seconds = parse_number<std::uint64_t>(take_until(' ', entry));
-      if (seconds && *seconds <= begin) then = now;
-    }
-    if (then.empty() || then == now) continue;
-    moved.emplace(path, fill_in("It stood on {}. \"git -C {} checkout {}\" takes that back", then,
-                                shell_quote(path), then));
-  }
-  return moved;
 }
 
 void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& stood,

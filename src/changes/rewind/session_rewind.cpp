@@ -379,7 +379,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   });
   if (with_files && !way.jobs.empty()) files = plan_files(way);
   const FilePaths unseen = unseen_changes(files.work);
-  files.plan.left.merge(moved_submodules(files.work, unseen));
+  for (const std::string& path : unseen) {
+    if (!is_there(files.work.workspace / path / ".git")) continue;
+    files.plan.left.emplace(path,
+                            fill_in("It is a repository of its own. \"git -C {} reflog\" tells "
+                                    "where it stood",
+                                    shell_quote(path)));
+  }
   files.plan.leave(unseen, "A command may have changed it, and Git doesn't keep it");
   if (with_files && way.checkpoint) {
     attempt("changes", "Nobody tells what has become of the repository", [&] {

@@ -318,7 +318,7 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
 }
 
 // He has committed something there, and not pushed it. A plain update takes it out of the folder.
-TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
+TEST_F(RollbackTest, TellsHowToFindTheCommitThatASubmoduleStoodOn) {
   const TestRepository other;
   other.write("a", "1");
   other.commit();
@@ -327,20 +327,7 @@ TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
   work.write("lib/a", "2");
   work.git({"-C", "lib", "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qam", "His"});
   const std::string his = work.git({"-C", "lib", "rev-parse", "HEAD"});
-  // A linked tree has a submodule of its own.
-  const TemporaryDirectory beside;
-  const fs::path linked = beside / "linked", part = linked / "lib";
-  work.git({"worktree", "add", "-q", linked});
-  work.git({"-C", linked, "-c", "protocol.file.allow=always", "submodule", "--quiet", "update",
-            "--init"});
-  const std::string there = work.git({"-C", part, "rev-parse", "HEAD"});
-  RetiredWork in_linked{.workspace = linked};
-  in_linked.moments.push_back({.captured_at_ms = change_time_from_now()});
   capture(0, TurnCheckpointBoundary::before_turn);
-  sleep_for(std::chrono::milliseconds(1100));  // git notes whole seconds
-  work.git({"-C", part, "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-q",
-            "--allow-empty", "-m", "More"});
-  EXPECT_THAT(moved_submodules(in_linked, {"lib"})["lib"], testing::HasSubstr(there));
   {
     const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
     work.git({"submodule", "update"});
@@ -348,18 +335,15 @@ TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_THAT(write_json(done["unrestoredReasons"]["lib"]), testing::HasSubstr(his));
+  EXPECT_THAT(write_json(done["unrestoredReasons"]["lib"]),
+              testing::HasSubstr("git -C 'lib' reflog"));
+  EXPECT_THAT(work.git({"-C", "lib", "reflog", "--no-abbrev"}), testing::HasSubstr(his));
 }
 
 // His server has the database open, and a file in the place of a link. All that they held is at
 // hand for him once the server has ended.
 TEST_F(RollbackTest, KeepsCopiesForWhatAnotherProgramIsWriting) {
   work.write("code", "old");
-  {
-    const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
-    work.write("code", "new");
-    work.write("rows", "none");
-  }
   work.write("rows", "all");
   fs::create_symlink("part/file", work / "current");
   capture(0, TurnCheckpointBoundary::before_turn);
@@ -371,6 +355,11 @@ TEST_F(RollbackTest, KeepsCopiesForWhatAnotherProgramIsWriting) {
   command.directory = work.path();
   const Child server(command);
   while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
+  {
+    const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
+    work.write("code", "new");
+    work.write("rows", "none");
+  }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);

@@ -8,9 +8,7 @@
 
 #include "base/files/change_time.h"
 #include "base/git/git_error.h"
-#include "base/git/history_log.h"
 #include "base/git/linked_tree.h"
-#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -27,9 +25,7 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   Reasons changed;
   const auto git = git_around(work.workspace);
   if (!git || now.branches.empty() || work.unseen.empty()) return changed;
-  const bool is_plain = HistoryLog(work.workspace)
-                            .between(then.git_head, then.whole_until() / 1000, now.git_head)
-                            .empty();
+  const bool is_plain = work.came.empty();
   const auto has_moved = [&](const std::string& branch) {
     const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / branch);
     return work.ran_unseen(moved, moved);
@@ -90,17 +86,6 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
     const fs::path top = top_of(place), path = place.lexically_relative(top);
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};
   }
-  // What the index had of these would take back for everybody what has come.
-  FilePaths came;
-  if (!work.moments.empty()) {
-    const CheckpointSnapshot& then = work.moments.front();
-    for (const HistoryJump& jump :
-         HistoryLog(work.workspace)
-             .between(then.git_head, then.whole_until() / 1000, work.moments.back().git_head)) {
-      const std::string told = changes_of(work.workspace, jump);
-      for (const RawChange& it : raw_changes(told)) came.emplace(it.path);
-    }
-  }
   std::set<std::string> unclear;
   for (auto& [top, edits] : trees) {
     const Index index(top);
@@ -113,7 +98,8 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
             return it.is_claim() && begin <= it.end();
           };
           const bool is_claimed = std::ranges::any_of(of_file(work.others, path), is_claim);
-          const bool is_unsure = is_claimed || came.contains(path);
+          // What the index had would take back for everybody what has come.
+          const bool is_unsure = is_claimed || work.came.contains(path);
           return is_unsure && whose == Whose::turns ? Whose::unclear : whose;
         },
         edits, unclear);

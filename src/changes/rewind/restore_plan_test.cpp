@@ -17,6 +17,7 @@
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
+#include "changes/rewind/brought_by_git.h"
 #include "changes/rewind/left_in_git.h"
 #include "changes/rewind/unkept_changes.h"
 
@@ -147,7 +148,8 @@ class Restore : public testing::Test {
     const auto now = capture("now");
     return {.workspace = work.path(),
             .moments = {then, now},
-            .unseen = {{then.captured_at_ms, now.captured_at_ms}}};
+            .unseen = {{then.captured_at_ms, now.captured_at_ms}},
+            .came = brought_between(then, now)};
   }
   void restore(const CheckpointSnapshot& then) const { apply(plan_restore(since(then))); }
   void apply(const RestorePlan& plan) const {
@@ -1047,7 +1049,8 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
     in_shell(
         "rm -rf .git; git init -qb main; git config user.name A; git config user.email a@b; "
         "export GIT_COMMITTER_DATE='1700000000 +0000'; "
-        "git commit -q --allow-empty -m 1; git switch -qc side; git commit -q --allow-empty -m 1; "
+        "git commit -q --allow-empty -m 1; git switch -qc side; touch f; git add f; git commit -qm "
+        "1; "
         "git switch -q main");
     trust(work.path());
     const auto then = capture("then");

@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/rewind/brought_by_git.h"
 
 namespace brask {
 
@@ -202,6 +203,7 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
 }
 
 void RetiredWork::add_now(CheckpointSnapshot now) {
+  came = brought_between(moments.front(), now);
   moments.push_back(std::move(now));
   if (moments.front().captured_at_ms > 0) return;
   // Somebody has put the clock back, so no time tells anything.

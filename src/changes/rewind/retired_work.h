@@ -51,6 +51,9 @@ struct RetiredWork {
 
   bool has_users_steps = false;  // among those
 
+  // Files that pulls, merges and rebases have changed since the first moment.
+  FilePaths came = {};
+
   // What held_at() has asked git for. Moments with the same commit and the same rules for files
   // have one answer.
   using Digests = std::map<std::string, std::optional<std::string>>;

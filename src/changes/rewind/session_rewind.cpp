@@ -363,6 +363,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   way.tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
 
   Files files;
+  bool is_planned = false;
   if (with_files) {
     way.steps = steps_of(reviews_, id, way.scope, way.cut);
     if (!way.checkpoint && way.tells_all &&
@@ -370,21 +371,29 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
              next_checkpoint(way.checkpoints, turns.stored, way.cut.gone, way.steps))) {
       way.scope = find_scope(request, way.checkpoint);
     }
-    files = plan_files(way);
+    TurnCheckpointRecord* const then = way.checkpoint;
+    if (const std::string why = then ? hindrance_in_git(then->snapshot) : ""; !why.empty()) {
+      throw Failure(why + ". The conversation can go back alone");
+    }
+    if (way.is_kept()) load_files(checkpoint_index.parent_path(), *then);
+    // Else the plan itself may refuse.
+    is_planned = request.is_strict || !way.is_kept();
+    if (is_planned) files = plan_files(way);
   }
   // Only now, since a refusal must cost nothing.
   way.jobs = hold_.end_turns(id, way.cut.gone);
   std::erase_if(way.jobs, [&](const SessionHold::Span& it) {
     return way.checkpoint && it.end_ms < way.checkpoint->captured_at_ms;
   });
-  if (with_files && !way.jobs.empty()) files = plan_files(way);
+  if (with_files && (!is_planned || !way.jobs.empty())) files = plan_files(way);
   const FilePaths unseen = unseen_changes(files.work);
   for (const std::string& path : unseen) {
     if (!is_there(files.work.workspace / path / ".git")) continue;
-    files.plan.left.emplace(path,
-                            fill_in("It is a repository of its own. \"git -C {} reflog\" tells "
-                                    "where it stood",
-                                    shell_quote(path)));
+    files.plan.left.emplace(
+        path,
+        fill_in("A command may have changed it. It is a repository of its own, and \"git -C {} "
+                "reflog\" tells where it stood",
+                shell_quote(path)));
   }
   files.plan.leave(unseen, "A command may have changed it, and Git doesn't keep it");
   if (with_files && way.checkpoint) {
@@ -570,15 +579,11 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
   if (!is_recorded && !is_whole && is_strict) {
     throw Failure(fill_in("Cannot restore incomplete kernel checkpoint '{}'", then->checkpoint_id));
   }
-  if (const std::string why = then ? hindrance_in_git(then->snapshot) : ""; !why.empty()) {
-    throw Failure(why + ". The conversation can go back alone");
-  }
   Files files{.work = {.workspace = fs::canonical(root)}};
   RetiredWork& work = files.work;
   const fs::path lists = checkpoints_.index_path(id).parent_path();
   std::vector<TurnCheckpointRecord> retired, beside_tools;
   if (way.is_kept()) {
-    load_files(lists, *then);
     // Those between that moment and now only tell more of who did what.
     for (TurnCheckpointRecord& it : way.checkpoints) {
       const bool is_meant = way.cut.takes(it.turn_id, it.turn_index) &&

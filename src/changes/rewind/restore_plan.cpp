@@ -185,8 +185,11 @@ class Planner {
     for (const FileStep& it : past.steps) {
       if (!it.is_reverted()) continue;
       const auto before = state_of(it.before), after = state_of(it.after);
-      has_collisions |= !before || !after;
-      if (before && after) edits.push_back({it.after.path, *before, *after});
+      if (before && after) {
+        edits.push_back({it.after.path, *before, *after});
+      } else {
+        leave_mixed(past, home, kNotKept);
+      }
     }
     const FileState present = look(work_.workspace / now);
     auto rest = without(present, edits, &has_collisions);

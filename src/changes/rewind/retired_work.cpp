@@ -263,10 +263,10 @@ std::optional<FileState> RetiredWork::find_kept(const std::string& path, const s
   return state;
 }
 
-std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {
+std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path,
+                                                const CheckpointFileRecord* file) const {
   const CheckpointSnapshot& then = moments[moment];
-  const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
-  if (file != then.files.end()) {
+  if (file) {
     if (file->deleted) return "";
     if (file->mode != CheckpointFileRecord::kLink) return file->sha256;
     const auto link = file_in_snapshot(then, fs::path(then.workspace_path) / path);

@@ -33,6 +33,32 @@ std::optional<std::uint64_t> snapshot_index(const fs::path& file) {
 
 }  // namespace
 
+void mend_stored_turns(const fs::path& session_dir, const EngineSession& engine) {
+  std::map<std::string, std::uint64_t> known;
+  std::set<std::uint64_t> damaged;
+  for (const std::string& name :
+       session_turn_files(session_dir.parent_path(), session_dir.filename())) {
+    const fs::path file = session_dir / "turns" / name;
+    const std::uint64_t index = parse_turn_file_index(name).value();
+    try {
+      if (const auto stored = read_turn_file(file)) known.emplace(stored->turn.turn_id, index);
+    } catch (const MalformedJsonFile& malformed) {
+      set_aside(file, malformed.what());
+      damaged.insert(index);
+    }
+  }
+  if (damaged.empty()) return;
+  auto place = damaged.begin();
+  for (DialogTurnData& turn : read_engine_turns(engine, session_dir.filename())) {
+    if (const auto found = known.find(turn.turn_id); found != known.end()) {
+      place = damaged.upper_bound(found->second);
+    } else if (place != damaged.end()) {
+      turn.turn_index = *place++;
+      write_session_turn(session_dir.parent_path(), turn, {}, true);
+    }
+  }
+}
+
 std::vector<StoredTurn> read_stored_turns(const fs::path& session_dir,
                                           const std::string& session_id) {
   std::vector<StoredTurn> turns;
@@ -40,12 +66,7 @@ std::vector<StoredTurn> read_stored_turns(const fs::path& session_dir,
   std::set<std::uint64_t> indexes;
   for (const std::string& name : session_turn_files(session_dir.parent_path(), session_id)) {
     const fs::path file = session_dir / "turns" / name;
-    std::optional<StoredDialogTurnFile> stored;
-    try {
-      stored = read_turn_file(file);
-    } catch (const MalformedJsonFile& malformed) {
-      set_aside(file, malformed.what());
-    }
+    auto stored = read_turn_file(file);
     if (!stored) continue;
     DialogTurnData& turn = stored->turn;
     const std::uint64_t index = turn.turn_index;

@@ -23,8 +23,12 @@ struct StoredTurn {
   DialogTurnData turn;
 };
 
-// All turns of a session, in their order. `session_dir` is the directory of the session. What is
-// damaged is set aside. Throws Failure when it isn't clear which turn has which place.
+// Sets turns aside that nobody can read, and stores them anew from the engine's history. Nobody
+// else writes turns of the session meanwhile.
+void mend_stored_turns(const std::filesystem::path& session_dir, const EngineSession& engine);
+
+// All turns of a session, in their order. `session_dir` is the directory of the session. Throws
+// Failure when a file can't be read, or when it isn't clear which turn has which place.
 std::vector<StoredTurn> read_stored_turns(const std::filesystem::path& session_dir,
                                           const std::string& session_id);
 

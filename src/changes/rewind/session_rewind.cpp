@@ -348,6 +348,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   journals_.settle(id);
   const EngineSession engine = sessions_.engine_sessions().of(id);
+  if (directory) mend_stored_turns(*directory / id, engine);
 
   RollbackPlan plan{.session_id = id,
                     .session_dir = directory.value_or(sessions_.engine_sessions().directory) / id};

@@ -119,10 +119,16 @@ std::string hindrance_in_git(const CheckpointSnapshot& then) {
   if (!then.git_head) return "";
   CheckpointSnapshot now{.workspace_path = then.workspace_path};
   note_git(now);
+  const auto has = [&](const std::string& object) {
+    return run_git(then.workspace_path, {"cat-file", "-e", object}).status.success();
+  };
   const auto has_files_of_then = [&] {
-    return git_directories(then.workspace_path) &&
-           (!then.head_tree ||
-            run_git(then.workspace_path, {"cat-file", "-e", *then.head_tree}).status.success());
+    if (!git_directories(then.workspace_path)) return false;
+    if (!then.head_tree || then.git_head->empty()) return true;
+    // Git may have forgotten a commit that no branch has. Then a name of ours keeps its tree. A new
+    // repository may have the same files, and has neither.
+    const std::string name = then.checkpoint_ref.value_or("");
+    return has(*then.git_head) || has(name.substr(0, name.rfind('/') + 1) + *then.git_head);
   };
   if (then.git_head != now.git_head && !has_files_of_then()) {
     return "The project's Git repository of then isn't there, and has to be back first. \"Reject\" "

@@ -628,7 +628,7 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   const Undos& undos = review.undos();
   const std::vector<fs::path> places = undos.places(session_id, undo_id);
   const auto writing = review.user_writes().begin(places);
-  const std::string new_id = undos.id_of_next(session_id, undo_id);
+  const std::string new_id = new_undo_id();
   begin_half(review, session_id, new_id);
   auto done = undos.bring_back(session_id, undo_id, new_id);
   const CancelShield shield;

@@ -91,7 +91,7 @@ template struct RecordCode<UndoRecord>;
 namespace {
 
 constexpr const char* kRecord = "undo.json";
-constexpr const char* kAgain = "again";
+constexpr const char* kCopy = "then-";         // before the names of copies for people
 constexpr const char* kLeft = "-left";         // behind the name of what took a file's place
 constexpr const char* kIsDeleted = "deleted";  // in the directory of a chat, since when it is
 
@@ -225,13 +225,26 @@ void Undo::forget() {
   fs::remove_all(directory_, ignored);
 }
 
-void Undos::note_again(const std::string& session_id, const std::string& id,
-                       const std::string& again) const {
-  replace_file(directory_of(session_id, id) / kAgain, again, {.mode = kOwnerOnly});
-}
-
-std::string Undos::id_of_next(const std::string& session_id, const std::string& id) const {
-  return readable_file(directory_of(session_id, id) / kAgain).value_or(new_undo_id());
+std::map<std::string, std::vector<std::string>> keep_copies(const HeldTexts& held,
+                                                            const fs::path& undo) {
+  std::map<std::string, std::vector<std::string>> places;
+  std::vector<fs::path> copies;
+  for (const auto& [path, texts] : held) {
+    std::string name = to_utf8(fs::path(path).filename().native());
+    constexpr std::size_t kLongest = 200;
+    if (name.size() > kLongest) name.erase(0, name.size() - kLongest);
+    for (const FileState& it : texts) {
+      const fs::path copy = undo / (kCopy + std::to_string(copies.size() + 1) + "-" + name);
+      if (it.link || it.content) {
+        write_file_at(copy, it.link ? *it.link : *it.content, kOwnerOnly);
+      } else {
+        copy_file_to(it.stored_at, copy);
+      }
+      places[path].push_back(copies.emplace_back(copy));
+    }
+  }
+  wait_for_each(copies);
+  return places;
 }
 
 fs::path Undos::directory_of(const std::string& session_id, const std::string& id) const {
@@ -357,7 +370,9 @@ void Undos::follow(const ProjectMove& move) const {
   std::error_code error;
   for (fs::recursive_directory_iterator it(directory_, error), end; !error && it != end;
        it.increment(error)) {
-    if (it->path().extension() == ".json") move.follow_in(it->path());
+    const fs::path& file = it->path();
+    const bool is_ours = !file.filename().native().starts_with(kCopy);
+    if (is_ours && file.extension() == ".json") move.follow_in(file);
   }
 }
 
@@ -378,7 +393,9 @@ void Undos::forget_chat(const std::string& session_id) const {
       std::set<std::string> stays{kRecord};
       for (const KeptFile& it : record->files) stays.insert({it.kept, it.kept + kLeft});
       for (const fs::path& it : entries_in(undo)) {
-        if (!stays.contains(it.filename()) || fs::file_size(it) > kLarge) fs::remove_all(it);
+        const std::string name = it.filename();
+        const bool is_kept = stays.contains(name) || name.starts_with(kCopy);
+        if (!is_kept || fs::file_size(it) > kLarge) fs::remove_all(it);
       }
     }
   });

@@ -62,6 +62,12 @@ class Undo {
   bool is_saved_ = false;
 };
 
+// Keeps plain copies of what files held that stay as they are, in the directory of an undo: people
+// find them there, and nobody else takes them. Gives their places, by the names of the files.
+using HeldTexts = std::map<std::string, std::vector<FileState>>;
+std::map<std::string, std::vector<std::string>> keep_copies(const HeldTexts& held,
+                                                            const std::filesystem::path& undo);
+
 // Those of all sessions, for any number of tasks and processes.
 class Undos {
  public:
@@ -94,11 +100,6 @@ class Undos {
   // else does.
   void forget_chat(const std::string& session_id) const;
   void forget_old_chats() const;
-
-  // Who undoes one of them and goes back again means `again`, which has what had to wait then.
-  void note_again(const std::string& session_id, const std::string& id,
-                  const std::string& again) const;
-  std::string id_of_next(const std::string& session_id, const std::string& id) const;
 
   // Where one of them lies, and what others keep with it.
   std::filesystem::path directory_of(const std::string& session_id, const std::string& id) const;

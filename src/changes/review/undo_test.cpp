@@ -173,10 +173,14 @@ TEST(Undos, OutliveTheirChat) {
   std::ofstream(work / "f") << "old\n";
   const fs::path kept = undos.directory_of("chat", scope.id);
   std::ofstream(kept / "edits.json") << "what was up for review";
+  const std::string text = "{\"path\": \"" + (work / "part/f").string() + "\"}";
+  const auto copies = keep_copies({{"part/f.json", {{.exists = true, .content = text}}}}, kept);
+  undos.follow({work / "part", work / "renamed"});
 
   undos.forget_chat("chat");
   undos.forget_old_chats();
   EXPECT_FALSE(fs::exists(kept / "edits.json"));
+  EXPECT_EQ(read_file(copies.at("part/f.json").front()), text);  // for people, as it was
   fs::remove(work / "large");
   const auto back = undos.bring_back("chat", scope.id);
   EXPECT_EQ(read_file(work / "f"), "his\n");

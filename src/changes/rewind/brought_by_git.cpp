@@ -17,6 +17,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// What differs between the two commits, as raw_changes() reads it.
+std::string changes_of(const fs::path& workspace, const HistoryJump& jump) {
+  const auto tree = [&](const std::string& commit) {
+    return commit.empty() ? empty_tree(workspace) : commit;
+  };
+  return git_bytes(workspace, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "-M",
+                               "--no-ext-diff", tree(jump.from), tree(jump.to), "--"});
+}
+
 // The files that commits have removed or renamed which have come since the two ways parted.
 FilePaths removed_since(const fs::path& workspace, const std::string& parted,
                         const std::string& commit) {
@@ -171,12 +180,19 @@ FilePaths BroughtByGit::changed() const {
   return paths;
 }
 
-std::string changes_of(const fs::path& workspace, const HistoryJump& jump) {
-  const auto tree = [&](const std::string& commit) {
-    return commit.empty() ? empty_tree(workspace) : commit;
+FilePaths brought_between(const CheckpointSnapshot& from, const CheckpointSnapshot& to) {
+  FilePaths paths;
+  const auto add = [&](const HistoryJump& jump) {
+    const std::string told = changes_of(from.workspace_path, jump);
+    for (const RawChange& it : raw_changes(told)) paths.emplace(it.path);
   };
-  return git_bytes(workspace, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "-M",
-                               "--no-ext-diff", tree(jump.from), tree(jump.to), "--"});
+  try {
+    const HistoryLog log(from.workspace_path);
+    std::ranges::for_each(log.between(from.git_head, from.whole_until() / 1000, to.git_head), add);
+  } catch (const GitError&) {  // as above
+    add({from.head_tree.value_or(""), to.head_tree.value_or("")});
+  }
+  return paths;
 }
 
 }  // namespace brask

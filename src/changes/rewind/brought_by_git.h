@@ -55,7 +55,7 @@ class BroughtByGit {
   Whose whose_ = Whose::others;
 };
 
-// What differs between the two commits, as raw_changes() reads it.
-std::string changes_of(const std::filesystem::path& workspace, const HistoryJump& jump);
+// All files that it has changed between these moments. Throws GitError.
+FilePaths brought_between(const CheckpointSnapshot& from, const CheckpointSnapshot& to);
 
 }  // namespace brask

@@ -7,21 +7,14 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/files/read_file.h"
 #include "base/git/git_error.h"
-#include "base/git/history_log.h"
 #include "base/git/linked_tree.h"
-#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
-#include "base/text/lines.h"
-#include "base/text/numbers.h"
-#include "base/text/shell_quote.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
-#include "changes/rewind/brought_by_git.h"
 
 namespace brask {
 
@@ -32,9 +25,7 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   Reasons changed;
   const auto git = git_around(work.workspace);
   if (!git || now.branches.empty() || work.unseen.empty()) return changed;
-  const bool is_plain = HistoryLog(work.workspace)
-                            .between(then.git_head, then.whole_until() / 1000, now.git_head)
-                            .empty();
+  const bool is_plain = work.came.empty();
   const auto has_moved = [&](const std::string& branch) {
     const std::uint64_t moved = change_time(git->shared / "logs/refs/heads" / branch);
     return work.ran_unseen(moved, moved);
@@ -86,30 +77,6 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   return changed;
 }
 
-Reasons moved_submodules(const RetiredWork& work, const FilePaths& paths) {
-  Reasons moved;
-  const auto git = git_around(work.workspace);
-  if (!git || work.moments.empty()) return moved;
-  const std::uint64_t begin = work.moments.front().captured_at_ms / 1000;
-  for (const std::string& path : paths) {
-    // "{before} {after} {who} {seconds} {zone}\t{what}"; also of one whose files are gone.
-    const std::string log = readable_file(git->own / "modules" / path / "logs/HEAD").value_or("");
-    std::string_view then, now;
-    for (std::string_view entry : split_lines(log)) {
-      take_until(' ', entry);
-      now = take_until(' ', entry);
-      entry = entry.substr(entry.find('>') + 1);
-      take_until(' ', entry);
-      const auto seconds = parse_number<std::uint64_t>(take_until(' ', entry));
-      if (seconds && *seconds <= begin) then = now;
-    }
-    if (then.empty() || then == now) continue;
-    moved.emplace(path, fill_in("It stood on {}. \"git -C {} checkout {}\" takes that back", then,
-                                shell_quote(path), then));
-  }
-  return moved;
-}
-
 void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& stood,
                 std::map<std::string, std::string>& left, const fs::path& undo) try {
   const auto& moments = work.moments.empty() ? work.staged : work.moments;
@@ -118,17 +85,6 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
   for (const auto& [place, then] : stood) {
     const fs::path top = top_of(place), path = place.lexically_relative(top);
     if (!top.empty()) trees[top][path] = {{path, look(place), then}};
-  }
-  // What the index had of these would take back for everybody what has come.
-  FilePaths came;
-  if (!work.moments.empty()) {
-    const CheckpointSnapshot& then = work.moments.front();
-    for (const HistoryJump& jump :
-         HistoryLog(work.workspace)
-             .between(then.git_head, then.whole_until() / 1000, work.moments.back().git_head)) {
-      const std::string told = changes_of(work.workspace, jump);
-      for (const RawChange& it : raw_changes(told)) came.emplace(it.path);
-    }
   }
   std::set<std::string> unclear;
   for (auto& [top, edits] : trees) {
@@ -142,7 +98,8 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
             return it.is_claim() && begin <= it.end();
           };
           const bool is_claimed = std::ranges::any_of(of_file(work.others, path), is_claim);
-          const bool is_unsure = is_claimed || came.contains(path);
+          // What the index had would take back for everybody what has come.
+          const bool is_unsure = is_claimed || work.came.contains(path);
           return is_unsure && whose == Whose::turns ? Whose::unclear : whose;
         },
         edits, unclear);

@@ -17,10 +17,6 @@ namespace brask {
 Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& now,
                       const RetiredWork& work);
 
-// Those of these paths that are submodules which stood on another commit when the turns began, and
-// how the user gets there: nothing else may have that.
-Reasons moved_submodules(const RetiredWork& work, const FilePaths& paths);
-
 // Gives the index back what it had of files of which the turns have staged something else, or
 // nothing. From what others have staged of files that have gone back the same is taken out; `stood`
 // says what was in their places. To what is `left`, and why, comes what may still be staged.

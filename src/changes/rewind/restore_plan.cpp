@@ -33,7 +33,6 @@ namespace {
 constexpr const char* kOthersToo =
     "Somebody else may have changed it as well, or git, and nobody can tell these changes apart";
 constexpr const char* kHasMoved = "It was moved, and can't go back to its old place";
-constexpr const char* kAgain = ". Going back to this message again gives it what it held then";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // All that is in a folder, but for folders.
@@ -59,7 +58,7 @@ class Planner {
     }
     for (const FilePast& past : pasts_) {
       take_back(past);
-      keep_for_later(past);
+      keep_what_it_held(past);
     }
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) == edit.before) continue;
@@ -150,37 +149,19 @@ class Planner {
   }
 
   // What a file held that stays may be in a checkpoint alone, and that goes with the turns.
-  void keep_for_later(const FilePast& past) {
-    const std::string& now = past.path();
-    const auto left = plan_.left.find(now);
-    const auto was_saved = [](const FileStep& it) {  // and not committed
-      return it.whose != Whose::others && it.before.exists() && it.before.written_at_ms > 0;
-    };
-    const auto last = std::find_if(past.steps.rbegin(), past.steps.rend(), was_saved);
-    if (left == plan_.left.end() || last == past.steps.rend()) return;
-    const auto held = state_of(last->before);
-    if (!held || !held->content) return;
-    // The turns' own lines aren't missed.
-    const auto change = changes_.find(now);
-    const bool is_written = change != changes_.end() && change->second.content;
-    std::set<std::string> lost = lines_of(*held->content);
-    const auto leave_out = [&](const std::set<std::string>& lines, const auto& but) {
-      for (const std::string& it : lines) {
-        if (!but.contains(it)) lost.erase(it);
-      }
-    };
-    leave_out(lines_of(is_written ? change->second.content() : text_at(now)), FilePaths());
+  void keep_what_it_held(const FilePast& past) {
+    const std::string& path = past.path();
+    if (!plan_.left.contains(path)) return;
+    std::set<std::string> known = {digest_at(work_.workspace / path)};
     for (const FileStep& it : past.steps) {
-      if (lost.empty() || !it.is_reverted()) continue;
-      const auto before = state_of(it.before), after = state_of(it.after);
-      if (!before || !after) continue;
-      leave_out(lines_of(after->content.value_or("")), lines_of(before->content.value_or("")));
+      const bool was_saved =
+          it.before.exists() && it.before.written_at_ms > 0;  // and not committed
+      if (!was_saved || it.whose == Whose::others) continue;
+      auto then = state_of(it.before);
+      if (then && known.insert(digest_of(*then)).second) {
+        plan_.held[path].push_back(*std::move(then));
+      }
     }
-    if (lost.empty()) return;
-    left->second += kAgain;
-    plan_.later.push_back({.path = work_.workspace / now,
-                           .content = [text = *held->content] { return text; },
-                           .mode = held->mode});
   }
 
   std::string text_at(const std::string& path) const {
@@ -204,8 +185,11 @@ class Planner {
     for (const FileStep& it : past.steps) {
       if (!it.is_reverted()) continue;
       const auto before = state_of(it.before), after = state_of(it.after);
-      has_collisions |= !before || !after;
-      if (before && after) edits.push_back({it.after.path, *before, *after});
+      if (before && after) {
+        edits.push_back({it.after.path, *before, *after});
+      } else {
+        leave_mixed(past, home, kNotKept);
+      }
     }
     const FileState present = look(work_.workspace / now);
     auto rest = without(present, edits, &has_collisions);
@@ -238,11 +222,11 @@ class Planner {
     if (!then.exists()) return FileState();
     if (auto kept = work_.find_kept(then.path, then.text, then.moment.has_value())) return kept;
     if (!then.moment && then.commit.empty()) return std::nullopt;
-    const auto [known, is_new] = states_.try_emplace({then.moment, then.commit});
-    if (is_new) {  // git is asked once
-      FilePaths paths;
+    FileStates& known = states_[{then.moment, then.commit}];
+    if (!known.contains(then.path)) {
+      FilePaths paths = {then.path};
       for (const FilePast& past : pasts_) {
-        if (past.steps.size() == 1) continue;  // the turns' own
+        if (!known.empty() || past.steps.size() == 1) continue;  // the turns' own
         for (const FileStep& step : past.steps) {
           for (const FileThen* const it : {&step.before, &step.after}) {
             const bool is_there = it->moment == then.moment && it->commit == then.commit;
@@ -250,15 +234,14 @@ class Planner {
           }
         }
       }
-      paths.insert(then.path);
-      known->second = states_in_snapshot(
+      known.merge(states_in_snapshot(
           then.moment ? work_.moments[*then.moment]
                       : CheckpointSnapshot{.workspace_path = work_.moments.front().workspace_path,
                                            .checkpoint_commit = then.commit},
-          std::move(paths));
+          std::move(paths)));
     }
-    const auto state = known->second.find(then.path);
-    return state == known->second.end() ? std::nullopt : std::optional(state->second);
+    const auto state = known.find(then.path);
+    return state == known.end() ? std::nullopt : std::optional(state->second);
   }
 
   void remove(const std::string& path) {

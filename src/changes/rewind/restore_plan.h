@@ -24,8 +24,8 @@ struct RestorePlan {
   // Names those of the files that stay. One that has a reason keeps it.
   void leave(FilePaths files, const std::string& reason);
 
-  // What some of these held, where only a checkpoint has it: who goes back once more gets that.
-  std::vector<FileChange> later;
+  // What these held before, where only a checkpoint may have it.
+  HeldTexts held;
 
   // What commands of the turns may have done to files, or the user meanwhile.
   std::vector<ChangeBeside> perhaps_his;

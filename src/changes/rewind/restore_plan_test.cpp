@@ -17,6 +17,7 @@
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
+#include "changes/rewind/brought_by_git.h"
 #include "changes/rewind/left_in_git.h"
 #include "changes/rewind/unkept_changes.h"
 
@@ -147,7 +148,8 @@ class Restore : public testing::Test {
     const auto now = capture("now");
     return {.workspace = work.path(),
             .moments = {then, now},
-            .unseen = {{then.captured_at_ms, now.captured_at_ms}}};
+            .unseen = {{then.captured_at_ms, now.captured_at_ms}},
+            .came = brought_between(then, now)};
   }
   void restore(const CheckpointSnapshot& then) const { apply(plan_restore(since(then))); }
   void apply(const RestorePlan& plan) const {
@@ -457,6 +459,26 @@ TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
                        .ended_at_ms = saved_at,
                        .before = sha256_hex("1\n2\n"),
                        .after = sha256_hex("user\n1\n2\n")}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
+}
+
+// What he has staged is his. But nobody has seen the file between the command and that.
+TEST_F(Restore, NamesWhatTheUserHasStagedRightAfterACommand) {
+  work.write("f", "1\n");
+  work.commit();
+  const auto then = capture("then");
+  work.write("f", "1\ncommand\n");
+  const std::uint64_t staged = change_time_from_now() + 1, written = change_time(work / "f");
+  const std::string digest = sha256_hex("1\ncommand\n");
+  RetiredWork done = since(then);
+  done.unseen.front().end = staged - 1;
+  done.others["f"] = {{.begun_at_ms = staged,
+                       .ended_at_ms = staged,
+                       .found_at_ms = written,
+                       .before = digest,
+                       .after = digest}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
@@ -951,6 +973,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   struct Case {
     std::string command;
     std::vector<std::string> restored = {}, removed = {}, left = {};
+    bool has_pulled = false;  // the user himself, so it's on record
   };
   for (const auto& it : std::vector<Case>{
            {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
@@ -964,6 +987,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
             {},
             {"price"}},
            {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own", "price"}},
+           {"git pull -q $theirs; echo agent >> price", {"price"}, {}, {}, true},
            {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs",
             {"price"},
             {"cost"}},
@@ -991,15 +1015,22 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
         "git add .; git -c user.name=B commit -qm Theirs; done; git switch -q main");
     sleep_for(std::chrono::seconds(1));  // git notes no less
     const auto before = capture("before");
+    const std::uint64_t begun = change_time_from_now();
     in_shell(it.command);
     RetiredWork done = since(before);
     done.moments.insert(done.moments.begin(), then);
+    const std::string text = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
+    if (it.has_pulled) {
+      done.others["price"] = {{.begun_at_ms = begun,
+                               .ended_at_ms = begun,
+                               .before = sha256_hex(text),
+                               .after = sha256_hex("theirs" + text)}};
+    }
     RestorePlan plan = plan_restore(done);
     EXPECT_EQ(plan.restored, it.restored) << it.command;
     EXPECT_EQ(plan.removed, it.removed) << it.command;
     EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
-    const std::string text = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
     EXPECT_EQ(read_file(work / "own"), text) << it.command;
     const std::string added = !it.left.empty() ? "agent" : fs::exists(work / "new") ? "theirs" : "";
     EXPECT_EQ(read_file(work / "price"), added + text) << it.command;
@@ -1043,7 +1074,8 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
     in_shell(
         "rm -rf .git; git init -qb main; git config user.name A; git config user.email a@b; "
         "export GIT_COMMITTER_DATE='1700000000 +0000'; "
-        "git commit -q --allow-empty -m 1; git switch -qc side; git commit -q --allow-empty -m 1; "
+        "git commit -q --allow-empty -m 1; git switch -qc side; touch f; git add f; git commit -qm "
+        "1; "
         "git switch -q main");
     trust(work.path());
     const auto then = capture("then");
@@ -1127,7 +1159,7 @@ TEST_F(Restore, BringsBackNoFilesThatWereInThePlaceOfALink) {
   RetiredWork done = since(then);
   done.moments.insert(done.moments.begin() + 1, made);
   EXPECT_THAT(plan_restore(done).restored, testing::IsEmpty());
-  EXPECT_EQ(done.held_at(0, "build/in/made"), "");
+  EXPECT_EQ(done.held_at(0, "build/in/made", nullptr), "");
 }
 
 // The file is back where it was, with what somebody else has written since.

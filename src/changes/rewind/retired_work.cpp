@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/rewind/brought_by_git.h"
 
 namespace brask {
 
@@ -202,6 +203,7 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
 }
 
 void RetiredWork::add_now(CheckpointSnapshot now) {
+  came = brought_between(moments.front(), now);
   moments.push_back(std::move(now));
   if (moments.front().captured_at_ms > 0) return;
   // Somebody has put the clock back, so no time tells anything.
@@ -261,10 +263,10 @@ std::optional<FileState> RetiredWork::find_kept(const std::string& path, const s
   return state;
 }
 
-std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {
+std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path,
+                                                const CheckpointFileRecord* file) const {
   const CheckpointSnapshot& then = moments[moment];
-  const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
-  if (file != then.files.end()) {
+  if (file) {
     if (file->deleted) return "";
     if (file->mode != CheckpointFileRecord::kLink) return file->sha256;
     const auto link = file_in_snapshot(then, fs::path(then.workspace_path) / path);

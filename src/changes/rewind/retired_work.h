@@ -51,6 +51,9 @@ struct RetiredWork {
 
   bool has_users_steps = false;  // among those
 
+  // Files that pulls, merges and rebases have changed since the first moment.
+  FilePaths came = {};
+
   // What held_at() has asked git for. Moments with the same commit and the same rules for files
   // have one answer.
   using Digests = std::map<std::string, std::optional<std::string>>;
@@ -92,7 +95,9 @@ struct RetiredWork {
   std::optional<FileState> find_kept(const std::string& path, const std::string& digest,
                                      bool is_in_checkpoint) const;
   // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
-  std::optional<std::string> held_at(std::size_t moment, const std::string& path) const;
+  // `file` is what the moment has of it, if its commit has something else.
+  std::optional<std::string> held_at(std::size_t moment, const std::string& path,
+                                     const CheckpointFileRecord* file) const;
 };
 
 // What a map has of a file; nothing where it doesn't know the file.

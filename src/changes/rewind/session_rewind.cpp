@@ -18,6 +18,8 @@
 #include "base/or_say.h"
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
@@ -47,10 +49,6 @@ template struct RecordCode<RewindSessionToTurnRequest>;
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr const char* kWaits =
-    "Another program is writing it: {}. Once that has ended, going back to this message again "
-    "brings it back";
 
 // A background job that has ended by itself before that, in milliseconds, is a command like any
 // other. Beside a longer one the user may have written.
@@ -366,6 +364,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   way.tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
 
   Files files;
+  bool is_planned = false;
   if (with_files) {
     way.steps = steps_of(reviews_, id, way.scope, way.cut);
     if (!way.checkpoint && way.tells_all &&
@@ -373,16 +372,30 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
              next_checkpoint(way.checkpoints, turns.stored, way.cut.gone, way.steps))) {
       way.scope = find_scope(request, way.checkpoint);
     }
-    files = plan_files(way);
+    TurnCheckpointRecord* const then = way.checkpoint;
+    if (const std::string why = then ? hindrance_in_git(then->snapshot) : ""; !why.empty()) {
+      throw Failure(why + ". The conversation can go back alone");
+    }
+    if (way.is_kept()) load_files(checkpoint_index.parent_path(), *then);
+    // Else the plan itself may refuse.
+    is_planned = request.is_strict || !way.is_kept();
+    if (is_planned) files = plan_files(way);
   }
   // Only now, since a refusal must cost nothing.
   way.jobs = hold_.end_turns(id, way.cut.gone);
   std::erase_if(way.jobs, [&](const SessionHold::Span& it) {
     return way.checkpoint && it.end_ms < way.checkpoint->captured_at_ms;
   });
-  if (with_files && !way.jobs.empty()) files = plan_files(way);
+  if (with_files && (!is_planned || !way.jobs.empty())) files = plan_files(way);
   const FilePaths unseen = unseen_changes(files.work);
-  files.plan.left.merge(moved_submodules(files.work, unseen));
+  for (const std::string& path : unseen) {
+    if (!is_there(files.work.workspace / path / ".git")) continue;
+    files.plan.left.emplace(
+        path,
+        fill_in("A command may have changed it. It is a repository of its own, and \"git -C {} "
+                "reflog\" tells where it stood",
+                shell_quote(path)));
+  }
   files.plan.leave(unseen, "A command may have changed it, and Git doesn't keep it");
   if (with_files && way.checkpoint) {
     attempt("changes", "Nobody tells what has become of the repository", [&] {
@@ -421,24 +434,6 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       // What a command has taken from the stash is gone from the files as well.
       if (has_parked && then.parked) park_again(then.workspace_path, *then.parked);
       done.left.merge(changed_stash(then));
-    });
-  }
-  if (!done.waiting.empty() || !done.later.empty()) {
-    tidy_up([&] {
-      const Undos& undos = reviews_.undos();
-      const auto later = undos.begin(
-          {.session_id = id, .root = *way.scope.workspace_path, .id = request.target_turn_id});
-      for (const auto* const all : {&done.waiting, &done.later}) {
-        for (const FileChange& it : *all) {
-          FileState then = left_by(it);
-          then.mode = it.mode;
-          later->keep(it.path, std::move(then), look(it.path));
-        }
-      }
-      later->save();
-      if (!done.waiting.empty()) {
-        undos.note_again(id, done.undo.value(), request.target_turn_id);
-      }
     });
   }
   // The next turn may have the same index as the first that went.
@@ -483,9 +478,7 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
       stood.emplace(it.path, look(it.path));
     }
     it.may_stay &= !is_strict;
-    if (!being_written.contains(it.path)) continue;
-    done.waiting.push_back(it);
-    it.is_expected = [](const fs::path&) { return false; };
+    if (being_written.contains(it.path)) it.is_expected = [](const auto&) { return false; };
   }
   plan.workspace = workspace;
   plan.undo_id = files.undo;
@@ -494,19 +487,24 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   done.replaced = std::move(files.plan.restored);
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
-  done.later = std::move(files.plan.later);
   if (!workspace.empty()) done.undo = files.undo;
   const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
   try {
     plan.finish = [&](const std::vector<fs::path>& stayed) {
       // Somebody has saved these just now.
-      for (const fs::path& file : stayed) {
-        const std::string path = file.lexically_relative(workspace);
+      for (const FileChange& it : plan.files) {
+        if (std::ranges::count(stayed, it.path) == 0) continue;
+        const std::string path = it.path.lexically_relative(workspace);
         std::erase(done.replaced, path);
         std::erase(done.removed, path);
-        const auto program = being_written.find(file);
-        done.left.emplace(path, program == being_written.end() ? "Somebody has just saved it"
-                                                               : fill_in(kWaits, program->second));
+        const auto program = being_written.find(it.path);
+        done.left.emplace(path, program == being_written.end()
+                                    ? "Somebody has just saved it"
+                                    : "Another program is writing it: " + program->second);
+        if (it.content) files.plan.held[path] = {left_by(it)};
+      }
+      for (const auto& [path, copies] : keep_copies(files.plan.held, kept)) {
+        done.left[path] += fill_in(". What it held then is in '{}'", joined(copies, "', '"));
       }
       or_say("No file has gone back, since what is staged can't go back with them",
              [&] { tidy_index(files.work, stood, done.left, kept); });
@@ -582,15 +580,11 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
   if (!is_recorded && !is_whole && is_strict) {
     throw Failure(fill_in("Cannot restore incomplete kernel checkpoint '{}'", then->checkpoint_id));
   }
-  if (const std::string why = then ? hindrance_in_git(then->snapshot) : ""; !why.empty()) {
-    throw Failure(why + ". The conversation can go back alone");
-  }
   Files files{.work = {.workspace = fs::canonical(root)}};
   RetiredWork& work = files.work;
   const fs::path lists = checkpoints_.index_path(id).parent_path();
   std::vector<TurnCheckpointRecord> retired, beside_tools;
   if (way.is_kept()) {
-    load_files(lists, *then);
     // Those between that moment and now only tell more of who did what.
     for (TurnCheckpointRecord& it : way.checkpoints) {
       const bool is_meant = way.cut.takes(it.turn_id, it.turn_index) &&

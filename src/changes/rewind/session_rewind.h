@@ -62,9 +62,7 @@ struct GoneBack {
   std::vector<std::string> replaced = {}, removed = {};
   // Files of these that the user may have written as well: commands have, or he meanwhile.
   std::vector<std::string> doubtful = {};
-  Reasons left = {};                     // files that may have changed, and stay
-  std::vector<FileChange> waiting = {};  // of these: another program is writing them
-  std::vector<FileChange> later = {};    // as RestorePlan has it
+  Reasons left = {};  // files that may have changed, and stay
   std::optional<std::string> undo = {};
   std::optional<std::string> head_then = {};  // the commit, if the branch stands on another now
   std::optional<RecoveryRequired> stuck = {};

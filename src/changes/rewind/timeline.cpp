@@ -71,8 +71,8 @@ class Timeline {
     std::map<std::string, fs::path> lost;  // by what their disk knows of them
     for (const auto& [path, edits] : work_.edits) {
       const std::size_t last = work_.moments.size() - 1;
-      const bool is_kept = !work_.moments.empty() && work_.held_at(0, path) &&
-                           !is_left_out(last, path) && work_.held_at(last, path);
+      const bool is_kept = !work_.moments.empty() && held_at(0, path) && !is_left_out(last, path) &&
+                           held_at(last, path);
       if (is_kept) continue;
       unkept.insert(path);
       if (is_there_itself(work_.workspace, place_now(path))) continue;
@@ -107,11 +107,20 @@ class Timeline {
     std::optional<ToolSpan> tool;  // that has left this, whoever was at work beside it
   };
 
+  // What a checkpoint has of a file that wasn't as its commit had it; else null.
+  const CheckpointFileRecord* file_at(std::size_t moment, const std::string& path) const {
+    const auto file = uncommitted_[moment].find(path);
+    return file == uncommitted_[moment].end() ? nullptr : file->second;
+  }
+  std::optional<std::string> held_at(std::size_t moment, const std::string& path) const {
+    return work_.held_at(moment, path, file_at(moment, path));
+  }
+
   // Whether the checkpoint of that moment says nothing of the file.
   bool is_left_out(std::size_t moment, const std::string& path) const {
     const FilePaths& left_out = left_out_[moment];
     // The checkpoint may have some of such a folder all the same.
-    if (left_out.empty() || uncommitted_[moment].contains(path)) return false;
+    if (left_out.empty() || file_at(moment, path)) return false;
     const bool is_last = moment + 1 == left_out_.size();
     if (is_last && !is_there_itself(work_.workspace, path)) return false;
     for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
@@ -289,19 +298,18 @@ class Timeline {
   // Git's id of what a file held at both moments that had another text in a commit; else nothing.
   std::string id_at(std::size_t begin, std::size_t end, const std::string& path) const {
     for (const std::size_t moment : {begin, end}) {
-      const auto file = uncommitted_[moment].find(path);
-      if (file != uncommitted_[moment].end()) return file->second->blob_oid.value_or("");
+      if (const auto* const file = file_at(moment, path)) return file->blob_oid.value_or("");
     }
     return "";
   }
 
   FileThen seen(std::size_t moment, const std::string& path, std::string_view id) const {
-    const auto file = uncommitted_[moment].find(path);
+    const auto* const file = file_at(moment, path);
     return {.path = path,
-            .text = on_record_.contains(path) ? work_.held_at(moment, path).value_or(kUnknown)
+            .text = on_record_.contains(path) ? held_at(moment, path).value_or(kUnknown)
                                               : std::string(id),
             .moment = moment,
-            .written_at_ms = file == uncommitted_[moment].end() ? 0 : file->second->changed_at_ms,
+            .written_at_ms = file ? file->changed_at_ms : 0,
             .id = std::string(id)};
   }
 
@@ -310,7 +318,7 @@ class Timeline {
     if (on_record_.contains(from) != on_record_.contains(to)) {
       on_record_.insert({from, to});
       const auto look_up = [&](FileThen& it) {
-        if (it.moment) it.text = work_.held_at(*it.moment, it.path).value_or(kUnknown);
+        if (it.moment) it.text = held_at(*it.moment, it.path).value_or(kUnknown);
       };
       if (row) look_up(*row.mapped().last);
       for (std::size_t at = 0; row && at < row.mapped().past.steps.size(); ++at) {
@@ -332,7 +340,7 @@ class Timeline {
     // One may have come and been renamed since.
     for (auto old = came_from_.find(after.path); !before.exists() && old != came_from_.end();
          old = came_from_.find(old->second)) {
-      if (work_.held_at(*after.moment, old->second) != "" || !names.insert(old->second).second) {
+      if (held_at(*after.moment, old->second) != "" || !names.insert(old->second).second) {
         break;
       }
     }
@@ -358,6 +366,11 @@ class Timeline {
                       end = std::max(begin, count_in(to, steps, after.text));
     steps = {steps.begin() + static_cast<std::ptrdiff_t>(begin),
              steps.begin() + static_cast<std::ptrdiff_t>(end)};
+    // Of what he has pulled himself only git has the texts.
+    std::erase_if(steps, [&](const Step& it) {
+      return it.whose == Whose::others && !it.it->after.empty() &&
+             !work_.texts.contains(it.it->after) && brought.changed().contains(it.path);
+    });
     if (work_.whose(after.path, from.captured_at_ms, to.captured_at_ms) == Whose::others) {
       std::erase_if(steps, [](const Step& it) { return it.whose == Whose::others; });
     }
@@ -389,9 +402,18 @@ class Timeline {
     for (const auto& [path, it, whose, tool] : steps) {
       const bool has_come_before = it->begun_at_ms <= row.seen_at + kClockTick;
       if (has_come_before && row.last->text == it->after && !it->is_claim()) continue;
-      // What somebody has staged or committed is his as it is.
-      see(row, {path, it->before, {}, it->found_at_ms}, it->begun_at_ms,
-          it->is_claim() ? std::optional(whose) : std::nullopt, brought);
+      // What somebody has staged or committed is his as it is. But a command may have written it
+      // that had ended right before, and nobody has seen the file in between.
+      const auto has_written = [&](const ToolSpan& tool) {
+        return tool.end <= it->begun_at_ms && it->found_at_ms <= tool.end + kClockTick &&
+               tool.begin <= it->found_at_ms + kClockTick;
+      };
+      std::optional<Whose> by;
+      if (it->is_claim()) by = whose;
+      if (by == Whose::others && std::ranges::any_of(work_.unseen, has_written)) {
+        by = Whose::unclear;
+      }
+      see(row, {path, it->before, {}, it->found_at_ms}, it->begun_at_ms, by, brought);
       row.is_cut_off |= it->ended_at_ms == 0;  // nobody knows until when that went on
       if (!row.is_cut_off) see(row, {path, it->after}, it->begun_at_ms, whose);
     }
@@ -409,19 +431,7 @@ class Timeline {
       if (!steps.empty() && steps.back().after.text == next.text) steps.back().after = *row.last;
       return;
     }
-    // Who has begun after it was written last hasn't done so.
-    const bool tells = next.path == last->path && since < next.written_at_ms;
-    const std::uint64_t until = tells ? std::min(at, next.written_at_ms + kClockTick) : at;
-    // Agents of other programs write when they like, and tell of it.
-    const auto has_left = [&](const TurnStep& it) { return it.after == next.text; };
-    const bool is_told = next.exists() && !work_.untold.empty() &&
-                         !work_.ran_beside(next.path, since, until) &&
-                         std::ranges::any_of(of_file(work_.edits, next.path), has_left);
-    Whose whose = by        ? *by
-                  : is_told ? Whose::turns
-                            : work_.whose(next.path, since, until, row.is_on_record);
-    const auto is_left_half = [&] { return row.past.has(Whose::turns) && is_torn(*last, next); };
-    if (!by && whose != Whose::turns && is_left_half()) whose = Whose::turns;
+    const auto [whose, is_sure] = by ? std::pair(*by, true) : whose_is(row, *last, next, since, at);
     if (whose == Whose::others && next.exists() && next.path == last->path) {
       // They may have put back what the turns had left, as "git merge --abort" does.
       for (auto it = steps.end(); it != steps.begin(); --it) {
@@ -443,16 +453,36 @@ class Timeline {
       if (whose == Whose::turns) {
         row.past.perhaps_his.push_back({next.path, written == 0 ? at : std::min(written, at)});
       }
-      // Nobody has kept what was saved right before a late tool has removed it.
-      const bool is_lost =
-          !next.exists() && std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
-            return it.is_late && it.begin <= at && since <= it.end;
-          });
-      const bool is_unsure =
-          row.is_cut_off || is_lost || (!is_told && was_written_beside(written, since, at));
-      if (is_unsure && !is_left_half()) whose = Whose::unclear;
     }
-    steps.push_back({.before = std::move(now), .after = next, .whose = whose});
+    steps.push_back(
+        {.before = std::move(now), .after = next, .whose = is_sure ? whose : Whose::unclear});
+  }
+
+  // Whose doing it is that a file has become `next`, where nobody has that on record: by who was at
+  // work until it was written. Of what is the turns' by that somebody else may still have done the
+  // last, and then it isn't sure.
+  std::pair<Whose, bool> whose_is(const Row& row, const FileThen& last, const FileThen& next,
+                                  std::uint64_t since, std::uint64_t at) const {
+    if (row.past.has(Whose::turns) && is_torn(last, next)) return {Whose::turns, true};
+    // Who has begun after it was written last hasn't done so.
+    const std::uint64_t written = next.written_at_ms;
+    const bool tells = next.path == last.path && since < written;
+    const std::uint64_t until = tells ? std::min(at, written + kClockTick) : at;
+    // Agents of other programs write when they like, and tell of it.
+    const auto has_left = [&](const TurnStep& it) { return it.after == next.text; };
+    const bool is_told = next.exists() && !work_.untold.empty() &&
+                         !work_.ran_beside(next.path, since, until) &&
+                         std::ranges::any_of(of_file(work_.edits, next.path), has_left);
+    const Whose whose =
+        is_told ? Whose::turns : work_.whose(next.path, since, until, row.is_on_record);
+    // Nobody has kept what was saved right before a late tool has removed it.
+    const bool is_lost =
+        !next.exists() && std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
+          return it.is_late && it.begin <= at && since <= it.end;
+        });
+    const bool is_unsure =
+        row.is_cut_off || is_lost || (!is_told && was_written_beside(written, since, at));
+    return {whose, whose == Whose::others || !is_unsure};
   }
 
   // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.

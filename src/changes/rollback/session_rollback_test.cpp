@@ -318,7 +318,7 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
 }
 
 // He has committed something there, and not pushed it. A plain update takes it out of the folder.
-TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
+TEST_F(RollbackTest, TellsHowToFindTheCommitThatASubmoduleStoodOn) {
   const TestRepository other;
   other.write("a", "1");
   other.commit();
@@ -327,20 +327,7 @@ TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
   work.write("lib/a", "2");
   work.git({"-C", "lib", "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qam", "His"});
   const std::string his = work.git({"-C", "lib", "rev-parse", "HEAD"});
-  // A linked tree has a submodule of its own.
-  const TemporaryDirectory beside;
-  const fs::path linked = beside / "linked", part = linked / "lib";
-  work.git({"worktree", "add", "-q", linked});
-  work.git({"-C", linked, "-c", "protocol.file.allow=always", "submodule", "--quiet", "update",
-            "--init"});
-  const std::string there = work.git({"-C", part, "rev-parse", "HEAD"});
-  RetiredWork in_linked{.workspace = linked};
-  in_linked.moments.push_back({.captured_at_ms = change_time_from_now()});
   capture(0, TurnCheckpointBoundary::before_turn);
-  sleep_for(std::chrono::milliseconds(1100));  // git notes whole seconds
-  work.git({"-C", part, "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-q",
-            "--allow-empty", "-m", "More"});
-  EXPECT_THAT(moved_submodules(in_linked, {"lib"})["lib"], testing::HasSubstr(there));
   {
     const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
     work.git({"submodule", "update"});
@@ -348,19 +335,26 @@ TEST_F(RollbackTest, NamesTheCommitThatASubmoduleStoodOn) {
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_THAT(write_json(done["unrestoredReasons"]["lib"]), testing::HasSubstr(his));
+  EXPECT_THAT(write_json(done["unrestoredReasons"]["lib"]),
+              testing::HasSubstr("git -C 'lib' reflog"));
+  EXPECT_THAT(work.git({"-C", "lib", "reflog", "--no-abbrev"}), testing::HasSubstr(his));
 }
 
-// His server has the database open. He undoes the going back, ends the server, and goes back again.
-TEST_F(RollbackTest, BringsBackLaterWhatAnotherProgramWasWriting) {
+// His server has the database open, and a file in the place of a link. All that they held is at
+// hand for him once the server has ended.
+TEST_F(RollbackTest, KeepsCopiesForWhatAnotherProgramIsWriting) {
   work.write("code", "old");
   work.write("rows", "all");
-  Command command{.program = "sh", .arguments = {"-c", "exec 3<>rows; touch ready; sleep 100"}};
-  command.directory = work.path();
-  std::optional<Child> server(command);
-  while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
-  sleep_for(std::chrono::milliseconds(50));
+  fs::create_symlink("part/file", work / "current");
   capture(0, TurnCheckpointBoundary::before_turn);
+  fs::remove(work / "current");
+  work.write("current", "1");
+  record(0, {"current", {.exists = true, .link = "part/file"}, {true, {}, "1"}});
+  Command command{.program = "sh",
+                  .arguments = {"-c", "exec 3<>rows 4>>current; touch ready; sleep 100"}};
+  command.directory = work.path();
+  const Child server(command);
+  while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
   {
     const auto tool = recorder().watch({id, "t0", 1, "ExecCommand"});
     work.write("code", "new");
@@ -368,42 +362,23 @@ TEST_F(RollbackTest, BringsBackLaterWhatAnotherProgramWasWriting) {
   }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  const auto back = [&](std::string_view to) {
-    return rewind(std::string(to), RewindWorkspaceScope::conversation_and_workspace);
-  };
-  const auto texts = [&] { return *read_file(work / "code") + " " + *read_file(work / "rows"); };
-  const Json done = back("t0");
-  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"rows"});
-  EXPECT_EQ(texts(), "old none");
-  back(done["undoSnapshotId"].text().value());
-  EXPECT_EQ(texts(), "new none");
-  server->terminate();
-  const Json again = back("t0");
-  EXPECT_EQ(texts(), "old all") << write_json(again);
-  back(again["undoSnapshotId"].text().value());
-  EXPECT_EQ(texts(), "new none");
-}
-
-// Where a link was a server has a file open.
-TEST_F(RollbackTest, BringsBackALinkLater) {
-  fs::create_symlink("part/file", work / "current");
-  work.commit();
-  capture(0, TurnCheckpointBoundary::before_turn);
-  fs::remove(work / "current");
-  work.write("current", "1");
-  record(0, {"current", {.exists = true, .link = "part/file"}, {true, {}, "1"}});
-  Command command{.program = "sh", .arguments = {"-c", "exec 3>>current; touch ready; sleep 100"}};
-  command.directory = work.path();
-  std::optional<Child> server(command);
-  while (!fs::exists(work / "ready")) sleep_for(std::chrono::milliseconds(5));
-  capture(0, TurnCheckpointBoundary::after_turn);
-  save(0);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"current"}) << write_json(done);
-  server->terminate();
-  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
-  ASSERT_TRUE(fs::is_symlink(work / "current"));
-  EXPECT_EQ(fs::read_symlink(work / "current"), "part/file");
+  EXPECT_EQ(read_file(work / "code"), "old");
+  EXPECT_EQ(read_file(work / "rows"), "none");
+  const auto expect_copies = [&] {
+    for (const auto& [name, held] : {std::pair("rows", "all"), {"current", "part/file"}}) {
+      const std::string why(done["unrestoredReasons"][name].text().value_or(""));
+      EXPECT_THAT(why, testing::StartsWith("Another program is writing it: "));
+      const std::size_t begin = why.find('\'') + 1;
+      EXPECT_EQ(read_file(why.substr(begin, why.rfind('\'') - begin)), held) << why;
+    }
+  };
+  expect_copies();
+  const std::string undo(done["undoSnapshotId"].text().value());
+  rewind(undo, RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "code"), "new");
+  EXPECT_EQ(read_file(work / "rows"), "none");
+  expect_copies();
 }
 
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {

@@ -108,6 +108,7 @@ struct TestProject {
         {"git interpret-trailers secret.txt", "nnn"},
         {"git commit -qFsecret.txt", "nnn"},
         {"npm test && cat secret.txt", "nnn"},
+        {"cd nothing; (cat secret.txt)", "nnn"},
         {"cp secret.txt copy", "nnn"},
         {"cd src && git mv ../secret.txt copy", "nnn"},
         {"git mv notes.txt copy", "??y"},

@@ -645,6 +645,9 @@ class LineReader {
       rest_ = trim_start(rest_);
       const std::size_t end = std::min(rest_.find_first_of(" \t\n;&|<>)"), rest_.size());
       std::string mark(rest_.substr(0, end));
+      // Blanks may stand between quotes, as in "<<'THE END'".
+      static const RE2 kWhole(R"(([^'"\\$]|\\.|'[^']*'|"[^"]*"|\$\w)*)");
+      if (!RE2::FullMatch(mark, kWhole)) is_lost();
       const bool is_quoted =
           std::erase_if(mark, [](char c) { return c == '\'' || c == '"' || c == '\\'; }) > 0;
       documents_.push_back({std::move(mark), is_quoted, is_indented});
@@ -689,7 +692,12 @@ class LineReader {
     std::string text;
     while (!rest_.empty()) {
       const std::string_view line = take_until('\n', rest_);
-      if ((document.is_indented ? trim_start(line) : line) == document.mark) break;
+      std::string_view end = line;
+      if (document.is_indented)
+        end.remove_prefix(std::min(end.find_first_not_of('\t'), end.size()));
+      if (end == document.mark) break;
+      // In "$(…)" bash ends it at "END)" as well.
+      if (is_inner_ && end.starts_with(document.mark) && end.find(')') != end.npos) is_lost();
       text.append(line) += '\n';
     }
     return text;

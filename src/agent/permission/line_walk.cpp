@@ -38,6 +38,23 @@ std::string_view take_name(std::string_view& text) {
   return name;
 }
 
+// Behind a dollar sign: "NAME", what stands between the braces of "${NAME%.c}", or a single sign,
+// as in "$1" and "$$".
+std::string_view take_variable(std::string_view& text) {
+  constexpr std::string_view kSigns = "0123456789@*#?!$-", kOfZsh = "=^~+";
+  if (text.starts_with('{')) {
+    const std::size_t end = std::min(text.find('}'), text.size());
+    const std::string_view variable = text.substr(1, end - 1);
+    text.remove_prefix(std::min(end + 1, text.size()));
+    return variable;
+  }
+  text.remove_prefix(std::min(text.find_first_not_of(kOfZsh), text.size()));
+  if (text.empty() || kSigns.find(text[0]) == kSigns.npos) return take_name(text);
+  const std::string_view sign = text.substr(0, 1);
+  text.remove_prefix(1);
+  return sign;
+}
+
 // A text with the values of its variables, as the environment has them. Nothing where only the
 // shell knows, unless something stands `instead`.
 std::optional<std::string> with_values(std::string_view text, const path& directory,
@@ -49,7 +66,7 @@ std::optional<std::string> with_values(std::string_view text, const path& direct
     known += text.substr(0, dollar);
     if (dollar == text.npos) break;
     text.remove_prefix(dollar + 1);
-    const std::string name(take_name(text));
+    const std::string name(take_variable(text));
     const auto variable = environment.find(name);
     // Shells give these two other values while the line runs.
     const bool changes = name == "OLDPWD" || name == "_";
@@ -108,17 +125,6 @@ void limit(std::vector<path>& directories) {
   if (directories.size() <= kMostDirectories) return;
   directories.resize(kMostDirectories);
   directories.back() = "/";
-}
-
-// "NAME", or what stands between the braces of "${NAME%.c}".
-std::string_view take_variable(std::string_view& text) {
-  if (text.starts_with('{')) {
-    const std::size_t end = std::min(text.find('}'), text.size());
-    const std::string_view variable = text.substr(1, end - 1);
-    text.remove_prefix(std::min(end + 1, text.size()));
-    return variable;
-  }
-  return take_name(text);
 }
 
 }  // namespace
@@ -202,8 +208,11 @@ std::optional<std::vector<ShellWord>> LineWalk::values_of(const ShellWord& word,
       const bool is_line = rest.starts_with("()");
       if (is_line && lines == word.lines.size()) return std::nullopt;
       if (is_line) rest.remove_prefix(2);
-      auto found = is_line ? told_by(word.lines[lines++], directory, depth)
-                           : held_by(take_variable(rest), directory, depth);
+      const std::string_view written = rest;
+      if (!is_line) take_variable(rest);
+      auto found = is_line
+                       ? told_by(word.lines[lines++], directory, depth)
+                       : held_by(written.substr(0, written.size() - rest.size()), directory, depth);
       if (!found) return std::nullopt;
       values = *std::move(found);
     }
@@ -250,8 +259,8 @@ std::vector<std::string> LineWalk::texts_of(const ShellWord& word, const path& d
 std::optional<LineWalk::Texts> LineWalk::held_by(std::string_view variable, const path& directory,
                                                  int depth) const {
   constexpr int kDeepest = 8;
-  std::string_view operation = variable;
-  const std::string_view name = take_variable(operation);
+  std::string_view written = variable, operation = take_variable(written);
+  const std::string_view name = take_name(operation);
   Texts texts;
   bool is_set = false;
   for (const ShellVariable& it : line_.variables) {
@@ -266,7 +275,7 @@ std::optional<LineWalk::Texts> LineWalk::held_by(std::string_view variable, cons
     }
   }
   if (is_set) return texts;
-  return Texts{operation.empty() ? "$" + std::string(name) : "${" + std::string(variable) + "}"};
+  return Texts{"$" + std::string(variable)};
 }
 
 const std::optional<LineWalk::Texts>& LineWalk::told_by(const std::string& line,

@@ -70,13 +70,14 @@ ShellWord part_of(const ShellWord& word, std::size_t begin) {
 bool holds_command(const ShellWord& word) {
   const std::string_view value = trim(std::string_view(word.text).substr(word.text.find('=') + 1));
   const std::string_view first = value.substr(0, value.find_first_of(" \t"));
-  // "CFLAGS=-O2 -g" and "NAMES=a b" start nothing.
+  // "CFLAGS=-O2 -g" and "NAMES=a b" start nothing, and "CC=gcc -m32" what "CC=gcc" does.
+  static const RE2 kCompiler("(s?ccache )?(g?cc|[gc]\\+\\+|clang(\\+\\+)?)(-[0-9.]+)?( +-\\S*)*");
   const bool names_program =
-      first.size() < value.size() && !first.starts_with('-') &&
+      first.size() < value.size() && !first.starts_with('-') && !RE2::FullMatch(value, kCompiler) &&
       (contains_any(first, {"=", "'", "\"", "\\"}) || find_row(program_name(first)) ||
        find_program(first, split_search_path(own_search_path())));
   return names_program || word.text == "-" || word.text.starts_with(".SHELLFLAGS") ||
-         contains_any(word.text, {"!", ";", "|", "&", "<", ">", "(", "`", "\n"}) ||
+         contains_any(word.text, {"!", ";", "|", "&", "<", ">", "(", "`", "\n", "-wrapper"}) ||
          (!word.is_unknown && word.text.find('$') != word.text.npos);
 }
 

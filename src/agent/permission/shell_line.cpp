@@ -100,8 +100,20 @@ class LineReader {
   void add(char c) {
     // zsh calculates what follows, and may run it.
     if (c == '[' && (word_.is_unknown || word_.may_be_more)) is_odd();
-    word_.text += c;
+    append({&c, 1});
     in_word_ = true;
+  }
+  // "$a'b'" becomes "${a}b", since a name ends before a quote.
+  void append(std::string_view text) {
+    static const RE2 kName("\\$[=^~+]?(\\w+)$"), kGoesOn("^\\w");
+    if (word_.is_unknown && word_.text.size() == quote_ && RE2::PartialMatch(text, kGoesOn)) {
+      RE2::Replace(&word_.text, kName, "${\\1}");
+    }
+    word_.text += text;
+  }
+  void note_quote() {
+    in_word_ = is_quoted_ = true;
+    quote_ = word_.text.size();
   }
   // A dollar sign that is one. Beside a variable nobody could tell which is which.
   void add_dollar() {
@@ -114,6 +126,7 @@ class LineReader {
     ShellWord word = std::exchange(word_, {});
     if (std::exchange(has_dollar_, false) && word.is_unknown) is_odd();
     in_braces_ = is_quoted_ = false;
+    quote_ = 0;
     const Next kind = std::exchange(next_, Next::word);
     if (kind == Next::input) {
       // bash connects to a server for the last two.
@@ -143,7 +156,6 @@ class LineReader {
     if (found.words.empty()) starts();
     is_sure_ = true;
     add_command(std::move(found));
-    found_.comes_anyway = true;
     pipeline_ = rest_;
   }
 
@@ -355,7 +367,7 @@ class LineReader {
         return read_backticks();
       case '\\':
         if (skip("\n")) return starts();
-        is_quoted_ = true;
+        note_quote();
         if (skip("$")) return add_dollar();
         return add(rest_.empty() ? c : take());
       case '#':
@@ -423,13 +435,15 @@ class LineReader {
     rest_.remove_prefix(begin.size());
     const std::string text = read_until({mark, true, false});
     rest_ = trim_start(rest_);
-    if (!skip(")")) {
+    // For bash a line that goes on behind the mark may end the text as well.
+    const bool ends_before = ("\n" + text).find("\n" + mark) != text.npos;
+    if (ends_before || !skip(")")) {
       rest_ = before;
       return false;
     }
     starts();
     has_dollar_ |= text.find('$') != text.npos;
-    word_.text.append(text, 0, text.find_last_not_of('\n') + 1);
+    append(std::string_view(text).substr(0, text.find_last_not_of('\n') + 1));
     return true;
   }
 
@@ -463,11 +477,11 @@ class LineReader {
   void read_escapes() {
     is_odd();
     take();
-    in_word_ = is_quoted_ = true;
+    note_quote();
     while (!rest_.empty() && !skip("'")) {
       const char c = take();
       if (c != '\\') {
-        word_.text += c;
+        append({&c, 1});
         continue;
       }
       const char escaped = take();
@@ -484,18 +498,20 @@ class LineReader {
     // For fish a quote behind a backslash would be text.
     if (end == rest_.npos) is_lost();
     if (text.ends_with('\\')) is_odd();
-    word_.text += text;
+    note_quote();
+    append(text);
+    note_quote();
     has_dollar_ |= text.find('$') != text.npos;
-    in_word_ = is_quoted_ = true;
     rest_.remove_prefix(std::min(text.size() + 1, rest_.size()));
   }
 
   void read_double_quotes() {
-    in_word_ = is_quoted_ = true;
+    note_quote();
     while (!skip("\"")) {
       if (rest_.empty()) return is_lost();
       read_quoted();
     }
+    note_quote();
   }
 
   // One character between double quotes, or what the shell puts in its place.
@@ -629,6 +645,9 @@ class LineReader {
       rest_ = trim_start(rest_);
       const std::size_t end = std::min(rest_.find_first_of(" \t\n;&|<>)"), rest_.size());
       std::string mark(rest_.substr(0, end));
+      // Blanks may stand between quotes, as in "<<'THE END'".
+      static const RE2 kWhole(R"(([^'"\\$]|\\.|'[^']*'|"[^"]*"|\$\w)*)");
+      if (!RE2::FullMatch(mark, kWhole)) is_lost();
       const bool is_quoted =
           std::erase_if(mark, [](char c) { return c == '\'' || c == '"' || c == '\\'; }) > 0;
       documents_.push_back({std::move(mark), is_quoted, is_indented});
@@ -673,7 +692,12 @@ class LineReader {
     std::string text;
     while (!rest_.empty()) {
       const std::string_view line = take_until('\n', rest_);
-      if ((document.is_indented ? trim_start(line) : line) == document.mark) break;
+      std::string_view end = line;
+      if (document.is_indented)
+        end.remove_prefix(std::min(end.find_first_not_of('\t'), end.size()));
+      if (end == document.mark) break;
+      // In "$(…)" bash ends it at "END)" as well.
+      if (is_inner_ && end.starts_with(document.mark) && end.find(')') != end.npos) is_lost();
       text.append(line) += '\n';
     }
     return text;
@@ -690,6 +714,7 @@ class LineReader {
   ShellWord word_;
   bool in_word_ = false;  // it may be empty, as between two quotes
   bool is_quoted_ = false;
+  std::size_t quote_ = 0;  // where in the word the last one begins or ends
   bool has_dollar_ = false;
   bool in_braces_ = false;
   Next next_ = Next::word;

@@ -29,8 +29,8 @@ struct ShellCommand {
   std::vector<ShellWord> outputs;  // and those behind ">", whatever is written there
   bool gets_more = false;   // words that stand nowhere in the line, as "xargs" and "find" give some
   bool reads_pipe = false;  // what the command before it says
-  bool runs_for_all = true;   // a "cd" holds for the commands behind it
-  bool comes_anyway = false;  // also when those before it have failed: it isn't behind "&&"
+  bool runs_for_all = true;  // a "cd" holds for the commands behind it
+  bool comes_anyway = true;  // also when those before it have failed: it isn't behind "&&"
   // How many shells begin with it and end behind it, as with "(" and ")". A "cd" ends with its
   // shell.
   int shells_begun = 0, shells_ended = 0;

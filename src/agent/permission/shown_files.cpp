@@ -119,8 +119,11 @@ void note_unsure(const Surroundings::Place& place, const KeptFiles& kept) {
 // Most variables that nobody knows are blank, or hold the number of a process.
 void note_likely(const ShellWord& word, const path& from, const LineWalk& walk,
                  const KeptFiles& kept, const Surroundings& around) {
-  static const RE2 kUnknown("\\$+");
+  static const RE2 kUnknown("\\$+"),
+      kOfShell("\\$\\{?(_|OLDPWD|DIRSTACK|\\w+_EXECUTION_STRING)\\b");
   if (!kept.note_unsure || !word.is_unknown) return;
+  // What the line has said before may be any place.
+  if (RE2::PartialMatch(word.text, kOfShell)) kept.note_unsure("/proc/self/environ");
   for (const char* value : {"", "self"}) {
     for (std::string text : walk.texts_of(word, from)) {
       RE2::GlobalReplace(&text, kUnknown, value);

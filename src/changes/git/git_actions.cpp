@@ -74,10 +74,10 @@ void refuse_on_no_branch(const PanelGit& git) {
       tree->under_way().contains("rebase") && !git.has_noted("rebase-merge/amend");
   if (!is_rebasing && !git.has_noted("BISECT_LOG")) return;
   throw Failure(
-      fill_in("A {} is under way in this repository, so the commit would be on no branch. Wait "
-              "until it has "
-              "ended, or end it with `git {}`",
-              is_rebasing ? "rebase" : "bisect", is_rebasing ? "rebase --abort" : "bisect reset"));
+      fill_in("A {} is under way in this repository, so the commit would be on no branch. {}",
+              is_rebasing ? "rebase" : "bisect",
+              is_rebasing ? "Go on by `git rebase --continue`, or end it by `git rebase --abort`"
+                          : "Wait until it has ended, or end it with `git bisect reset`"));
 }
 
 // Git waits with a commit that it was to pick and that brings nothing, since the branch has it all

@@ -1000,7 +1000,8 @@ TEST_F(GitCommandsTest, CommitNothingIntoARebaseThatSomebodyHasLeft) {
   call("git_add_files", {{"files", JsonArray{"b"}}});
   for (const auto& [command, how] :
        {std::pair("git_commit", mine), std::pair("git_cherry_pick", Json{{"commit", "main"}})}) {
-    EXPECT_THAT(failure(command, how), StartsWith("A rebase is under way"));
+    // To end it would cost him the conflicts that he has settled.
+    EXPECT_THAT(failure(command, how), HasSubstr("git rebase --continue"));
   }
   repository_.git({"rebase", "--abort"});
   rebase("sed -i 1s/pick/edit/");

@@ -26,12 +26,18 @@ Output look(const std::string& worktree, std::vector<std::string> arguments) {
 
 // Many keep their local settings in files that git was told to overlook. Who has marked one in a
 // working tree has changed it, or is about to.
-bool has_marked_files(const std::string& worktree) {
+std::vector<std::string> marked_files(const std::string& worktree) {
   const auto git = git_directories(canonical_text(worktree));
-  return !git || !visit_index(git->own, [&](const IndexedFile& it) {
-    std::error_code error;
-    return !it.is_marked || !fs::is_regular_file(git->top / it.name, error);
-  });
+  std::vector<std::string> names;
+  const bool is_whole = git && visit_index(git->own, [&](const IndexedFile& it) {
+                          std::error_code error;
+                          if (it.is_marked && fs::is_regular_file(git->top / it.name, error)) {
+                            names.push_back(to_utf8(it.name));
+                          }
+                          return true;
+                        });
+  if (!is_whole) names.emplace_back("what git can't tell");
+  return names;
 }
 
 bool is_made_anew(const fs::path& path) {
@@ -103,7 +109,7 @@ bool has_loose_commits(const std::string& worktree) {
 
 bool has_changes(const std::string& worktree) {
   const Output status = look(worktree, {"status", "--porcelain", "--ignore-submodules=none"});
-  return !status.status.success() || !status.text.empty() || has_marked_files(worktree);
+  return !status.status.success() || !status.text.empty() || !marked_files(worktree).empty();
 }
 
 std::vector<std::string> ignored_files(const std::string& worktree) {
@@ -123,12 +129,11 @@ std::vector<std::string> ignored_files(const std::string& worktree) {
 bool has_uncommitted_files(const std::string& worktree) {
   const auto files = all_files(worktree, "dirty");
   return std::ranges::any_of(
-             files, [](const auto& it) { return it.letters != "!!" && !it.is_repository(); }) ||
-         has_marked_files(worktree);
+      files, [](const auto& it) { return it.letters != "!!" && !it.is_repository(); });
 }
 
 std::vector<std::string> uncommittable_files(const std::string& worktree, bool can_build) {
-  std::vector<std::string> names;
+  std::vector<std::string> names = marked_files(worktree);
   for (const StatusLine& it : all_files(worktree, "none")) {
     const fs::path path = fs::path(worktree) / it.path;
     std::error_code error;

@@ -17,12 +17,13 @@ bool has_changes(const std::string& worktree);
 // anew by themselves doesn't count: "node_modules", and directories that are marked as a cache.
 std::vector<std::string> ignored_files(const std::string& worktree);
 
-// Whether there is anything that a commit could take along, or that git was told to overlook.
+// Whether there is anything that a commit could take along.
 bool has_uncommitted_files(const std::string& worktree);
 
-// What no commit takes along: such ignored files, repositories that are no submodules, changes in
-// submodules, and what is parked in a stash of the working tree's own. Where a commit has what it
-// is built from, what builds leave doesn't count (`can_build`). Throws Failure when git can't tell.
+// What no commit takes along: such ignored files, those that git was told to overlook, repositories
+// that are no submodules, changes in submodules, and what is parked in a stash of the working
+// tree's own. Where a commit has what it is built from, what builds leave doesn't count
+// (`can_build`). Throws Failure when git can't tell.
 std::vector<std::string> uncommittable_files(const std::string& worktree, bool can_build = false);
 
 // Repositories in a working tree that git doesn't know as submodules. Throws Failure as well.

@@ -21,14 +21,17 @@ class SwitchedBranch final : public KernelExtension {
     tree_ = here ? git_directories(*here) : std::nullopt;
   }
 
-  // The chat may go on in another process, which hasn't seen what happened in between.
+  // The chat may go on in another process, which hasn't seen what happened in between; or in
+  // another working tree, whose branch says nothing of this one.
   Json state() const override {
     const std::string branch = seen_.lock()->branch;
-    return branch.empty() ? JsonObject() : JsonObject{{"branch", branch}};
+    if (!tree_ || branch.empty()) return JsonObject();
+    return {{"tree", tree_->top.native()}, {"branch", branch}};
   }
   void restore(const Json& state) override {
     const auto seen = seen_.lock();
-    if (seen->branch.empty()) seen->branch = state["branch"].text().value_or("");
+    if (!tree_ || !seen->branch.empty() || state["tree"] != tree_->top.native()) return;
+    seen->branch = state["branch"].text().value_or("");
   }
 
   ToolCallDecision before_tool_call(std::string_view, std::string_view, const Json&) override {
@@ -62,7 +65,8 @@ class SwitchedBranch final : public KernelExtension {
   };
 
   void look() {
-    if (!tree_) return;
+    // A rebase ends on the branch where it has begun.
+    if (!tree_ || tree_->under_way().contains("rebase")) return;
     const auto seen = seen_.lock();
     const std::string now = tree_->branch().value_or("no branch");
     const std::string before = std::exchange(seen->branch, now);

@@ -256,6 +256,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   library.commit();
   it.work.add_submodule(library, "library");
   it.work.write(".gitignore", ".env\nnode_modules/\n");
+  it.work.write("settings", "all\n");
   it.work.commit();
   const auto noted = it.work_on("a", "mine\n");
   const fs::path tree = noted.path;
@@ -275,6 +276,8 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   in(tree, {"commit", "-qm", "As agents do"});
   std::ofstream(tree / "app/main") << "later\n";
   std::ofstream(tree / ".env") << "KEY=1\n";
+  in(tree, {"update-index", "--skip-worktree", "settings"});
+  std::ofstream(tree / "settings") << "mine\n";
   fs::create_directory(tree / "node_modules");
   std::ofstream(tree / "node_modules/x") << "";
 
@@ -285,7 +288,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
   EXPECT_FALSE(fs::exists(it.work / "app"));
   EXPECT_THAT(it.worktrees.release(noted, seen.target_ref),
-              testing::EndsWith(": app, empty, .env"));
+              testing::EndsWith(": settings, app, empty, .env"));
   EXPECT_EQ(in(it.work / "library", {"show", mended + ":l"}), "mended");
 
   // The next one isn't kept waiting by the submodule, and has committed all there is himself.
@@ -302,7 +305,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   EXPECT_TRUE(it.worktrees.commit_all(second, "Rest"));
   EXPECT_EQ(it.merge(next, it.worktrees.review(next)).kind, MergeOutcome::Kind::merged);
   EXPECT_FALSE(fs::exists(it.work / "tool"));
-  for (const char* const name : {"app", "empty", ".env"}) fs::remove_all(tree / name);
+  for (const char* const name : {"app", "empty", ".env", "settings"}) fs::remove_all(tree / name);
   EXPECT_EQ(it.worktrees.release(noted, seen.target_ref), "");
   EXPECT_FALSE(fs::exists(tree));
 }

@@ -258,6 +258,10 @@ TEST_F(WorktreeCommandsTest, TellWhenOthersSwitchTheBranch) {
   run("make && git commit", {"checkout", "-q", "main"});
   EXPECT_THAT(extension->news(), HasSubstr(": from fix to main."));
   EXPECT_EQ(extension->news(), "");
+  run("git rebase", {"-c", "sequence.editor=sed -i 1ibreak", "rebase", "-qi", "--root"});
+  EXPECT_EQ(extension->news(), "");
+  run("git rebase", {"rebase", "--continue"});
+  EXPECT_EQ(extension->news(), "");
 
   // The application was closed meanwhile.
   repository_.git({"checkout", "-q", "fix"});
@@ -267,6 +271,15 @@ TEST_F(WorktreeCommandsTest, TellWhenOthersSwitchTheBranch) {
   EXPECT_THAT(next->news(), HasSubstr(": from main to fix."));
   next->restore(extension->state());
   EXPECT_EQ(next->news(), "");
+
+  // The chat goes on in a working tree of its own.
+  const std::filesystem::path tree = files_ / "tree";
+  repository_.git({"worktree", "add", "-q", "--detach", tree});
+  config.workdir = {tree};
+  const auto there = switched_branch();
+  there->on_mount(session);
+  there->restore(next->state());
+  EXPECT_EQ(there->news(), "");
 }
 
 // A stranger's branch comes with hooks of its own, and moves on.

@@ -154,10 +154,10 @@ void UserWrites::take(const std::vector<fs::path>& files) {
     std::vector<TurnStep> steps;
     for (const fs::path& file : files) {
       const fs::path place = real_places(file).front();
-      steps.push_back({.begun_at_ms = change_time(place), .file_path = place});
+      steps.push_back({.file_path = place, .found_at_ms = change_time(place)});
     }
     // Only what has changed a moment ago may be somebody else's.
-    std::ranges::sort(steps, std::greater(), &TurnStep::begun_at_ms);
+    std::ranges::sort(steps, std::greater(), &TurnStep::found_at_ms);
     steps.resize(std::min(steps.size(), kMostSteps / 10));
     for (TurnStep& it : steps) {
       it.before = it.after = digest_at(*it.file_path);

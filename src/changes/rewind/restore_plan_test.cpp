@@ -17,6 +17,7 @@
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
+#include "changes/review/user_writes.h"
 #include "changes/rewind/brought_by_git.h"
 #include "changes/rewind/left_in_git.h"
 #include "changes/rewind/unkept_changes.h"
@@ -465,23 +466,22 @@ TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
 }
 
 // What he has staged is his. But nobody has seen the file between the command and that.
-TEST_F(Restore, NamesWhatTheUserHasStagedRightAfterACommand) {
+TEST_F(Restore, TakesBackWhatTheUserHasStagedRightAfterACommand) {
   work.write("f", "1\n");
   work.commit();
   const auto then = capture("then");
   work.write("f", "1\ncommand\n");
-  const std::uint64_t staged = change_time_from_now() + 1, written = change_time(work / "f");
-  const std::string digest = sha256_hex("1\ncommand\n");
+  const std::uint64_t written = change_time(work / "f");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  UserWrites his(data / "written.json");
+  his.take({work / "f"});
   RetiredWork done = since(then);
-  done.unseen.front().end = staged - 1;
-  done.others["f"] = {{.begun_at_ms = staged,
-                       .ended_at_ms = staged,
-                       .found_at_ms = written,
-                       .before = digest,
-                       .after = digest}};
+  done.unseen.front().end = written + 1;
+  done.others["f"] = his.since(0).steps;
   const RestorePlan plan = plan_restore(done);
-  EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(left_by(plan), FilePaths{"f"});
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"f"});
+  EXPECT_THAT(plan.left, testing::IsEmpty());
+  EXPECT_EQ(plan.perhaps_his.size(), 1u);  // he may have saved it while the command ran
 }
 
 // A power cut leaves files empty that were written a moment before, or zero bytes in them.

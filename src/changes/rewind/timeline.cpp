@@ -409,10 +409,7 @@ class Timeline {
                tool.begin <= it->found_at_ms + kClockTick;
       };
       std::optional<Whose> by;
-      if (it->is_claim()) by = whose;
-      if (by == Whose::others && std::ranges::any_of(work_.unseen, has_written)) {
-        by = Whose::unclear;
-      }
+      if (it->is_claim() && std::ranges::none_of(work_.unseen, has_written)) by = whose;
       see(row, {path, it->before, {}, it->found_at_ms}, it->begun_at_ms, by, brought);
       row.is_cut_off |= it->ended_at_ms == 0;  // nobody knows until when that went on
       if (!row.is_cut_off) see(row, {path, it->after}, it->begun_at_ms, whose);

@@ -503,8 +503,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     now.permissions = permissions_of_files(*git);
     note_names(now, kMostTags);
   });
-  auto unchanged =
-      spawn([&] { return limits.permissions ? untold_files(*git) : std::set<std::string>(); });
+  // A command may tell git to overlook a file that had changes, or change one of those.
+  auto unchanged = spawn([&] { return untold_files(*git, limits.permissions); });
   now.repository = git->shared;
   const std::string format =
       git_setting(now.repository + "/config", "extensions", "objectformat").value_or("sha1");

@@ -167,6 +167,20 @@ TEST(CaptureWorkspace, KeepsWhatIsLittleAndDearBeforeLargeFiles) {
   EXPECT_EQ(some.omissions[0].path, "b.nb");
 }
 
+// Else going back would mix up the user's lines in such a file with those of the command.
+TEST(CaptureWorkspace, KeepsInMidTurnWhatACommandHasToldGitToOverlook) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  work.write("settings", "usual");
+  work.commit();
+  work.write("settings", "his own");
+  work.git({"update-index", "--skip-worktree", "settings"});
+  const auto now =
+      capture_workspace(work.path(), data.path(), "s", "tool-1", {.permissions = false});
+  ASSERT_EQ(now.files.size(), 1);
+  EXPECT_EQ(now.files[0].path, "settings");
+}
+
 // Tables that somebody has corrected by hand lie in such folders, and what programs leave.
 TEST(CaptureWorkspace, KeepsWhatNobodyMakesAgainOfIgnoredFolders) {
   const TestRepository work;

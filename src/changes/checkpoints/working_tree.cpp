@@ -264,7 +264,7 @@ bool is_new_to_git(const GitDirectories& git) {
   return is_any && !is_known;
 }
 
-std::set<std::string> untold_files(const GitDirectories& git) {
+std::set<std::string> untold_files(const GitDirectories& git, bool with_filtered) {
   std::set<std::string> untold;
   visit_index(git.own, [&](const IndexedFile& it) {
     const Facts now = it.is_marked ? look_at(git.top / it.name) : Facts();
@@ -273,6 +273,7 @@ std::set<std::string> untold_files(const GitDirectories& git) {
     if (now.stx_mode != 0 && !is_same) untold.insert(it.name);
     return true;
   });
+  if (!with_filtered) return untold;
   constexpr std::string_view kFilter = "filter.", kClean = ".clean";
   std::vector<std::string> list = {"ls-files", "-z", "--"};
   const Output filters = run_git(

@@ -60,8 +60,8 @@ bool is_new_to_git(const GitDirectories& git);
 
 // Files that git calls unchanged, and couldn't give back: of some a filter leaves something out of
 // commits, such as the outputs of notebooks, and of others it was told to overlook the user's own
-// settings. Throws GitError.
-std::set<std::string> untold_files(const GitDirectories& git);
+// settings. Only the former take a question to git. Throws GitError.
+std::set<std::string> untold_files(const GitDirectories& git, bool with_filtered);
 
 // Those of the files in git's index, after a look at each.
 FilePermissions permissions_of_files(const GitDirectories& git);

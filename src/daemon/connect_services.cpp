@@ -1,5 +1,6 @@
 #include "daemon/connect_services.h"
 
+#include "agent/permission/protected_files.h"
 #include "agent/permission/written_rules.h"
 #include "agent/subagents/subagents.h"
 #include "base/json/elements.h"
@@ -187,6 +188,9 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
     events.emit("workspace-catalog-changed", {{"workspaceId", id}, {"reason", reason}});
   });
   services.follow_project.add(services.checkpoints);
+  services.checkpoints.also_keeps = [&rules = services.rules](const std::filesystem::path& top) {
+    return protected_files(rules.of("", top), top);
+  };
   services.follow_project.add(services.reviews);
   services.follow_project.add(services.rollbacks);
   services.follow_project.add(services.worktrees);

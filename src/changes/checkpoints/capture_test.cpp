@@ -432,11 +432,12 @@ TEST(CheckpointStore, KeepsTextsThatTheLastCheckpointHad) {
   }
 }
 
-// Nobody else looks into a folder that git ignores.
-TEST(CheckpointStore, SeesThatAnIgnoredFileHasChangedBetweenTools) {
+// A rule of the user's protects a file in a folder that git ignores, so nobody else looks there.
+TEST(CheckpointStore, SeesThatAProtectedFileHasChangedBetweenTools) {
   const TestRepository work;
   const TemporaryDirectory files;
   CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  store.also_keeps = [](const auto&) { return std::vector<std::string>{"data/key"}; };
   const CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
   work.write(".gitignore", "data/\n");
   work.commit();

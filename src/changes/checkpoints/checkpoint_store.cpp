@@ -164,11 +164,11 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const fs::path directory = path.parent_path();
   const auto last = find_last(known, directory);
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
+  const auto hidden = is_before ? also_keeps(workspace) : new_files(last);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = is_before},
-                        is_before ? std::vector<std::string>() : new_files(last),
-                        last ? &last->snapshot : nullptr));
+                        hidden, last ? &last->snapshot : nullptr));
 
   std::vector<CheckpointSnapshot> dropped;  // what replaces one of the same id has its reference
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {

@@ -26,6 +26,11 @@ class CheckpointStore {
       : directory_(roots.user_root / "turn_checkpoints"),
         repositories_(roots.user_root / "checkpoint_repositories") {}
 
+  // Files that are kept though git ignores them, by their paths from the workspace. Set before the
+  // daemon starts.
+  std::function<std::vector<std::string>(const std::filesystem::path& workspace)> also_keeps =
+      [](const auto&) { return std::vector<std::string>(); };
+
   // Captures the workspace as it is now. A checkpoint of the same moment is replaced.
   TurnCheckpointRecord create(const CheckpointMoment& moment,
                               const std::filesystem::path& workspace);

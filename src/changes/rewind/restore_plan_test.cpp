@@ -568,6 +568,7 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
             "echo 2 > data/a; rm data/b", "data/a=1 data/b=1"},
            {"echo data/ > .git/info/exclude; mkdir data; echo 1 > data/a",
             "echo 2 | tee data/a > data/new", "data/a=1 data/new=2", "data"},
+           // Git ignores it, and a rule of the user's protects it.
            {"echo data/ > .git/info/exclude; mkdir data; echo 1 | tee data/a > data/kept.db",
             "rm -r data", "data/a=1 data/kept.db=1"},
            {"echo '*.db' > .git/info/exclude; mkdir data; echo 1 > data/kept.db",
@@ -590,6 +591,9 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
              it.before);
     trust(work.path());
     CheckpointStore checkpoints(StorageRoots::from_user_root(data.path()));
+    checkpoints.also_keeps = [](const fs::path&) {
+      return std::vector<std::string>{"data/kept.db"};
+    };
     CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
     sleep_for(std::chrono::milliseconds(20));
     const auto then = checkpoints.create(moment, work.path());

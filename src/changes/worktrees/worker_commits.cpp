@@ -234,10 +234,6 @@ MergePreview move_work(const std::string& project, const std::string& source,
 std::string make_merge(const std::string& project, const std::string& tree,
                        const std::vector<std::string>& parents, const std::string& message,
                        ItsPrograms programs) {
-  if (programs == ItsPrograms::all) {
-    git(project, {"hook", "run", "--ignore-missing", "pre-merge-commit"},
-        {.changes = true, .runs = ItsPrograms::all});
-  }
   return make_commit(
       project,
       {.parents = parents, .tree = tree, .message = checked_message(project, message, programs)},

@@ -269,10 +269,11 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   const std::string work = sign_off(project, source, target, words.note, programs);
   const std::string message =
       filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
-  // A merge commit is made beside the checkout, which then follows whole or not at all, also while
-  // something is staged there. Only an older git, which couldn't tell what comes, makes it there.
+  // Git itself begins no merge while something is staged, whatever that is. So the commit is made
+  // beside the checkout then. Else hooks see the files that come.
   const bool is_beside = merge.after != source && !has_commit(project, work, target) &&
-                         !has_commit(project, target, work);
+                         !has_commit(project, target, work) &&
+                         !try_git(project, {"diff", "--cached", "--quiet"}).status.success();
   const std::string merged =
       is_beside
           ? make_merge(project, merge.after, {commit_of(project, target), work}, message, programs)

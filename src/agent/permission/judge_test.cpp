@@ -65,6 +65,11 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
   EXPECT_EQ(run("bash <<'END'\ngit push\nEND"), "nnn");
   EXPECT_EQ(run("sudo sh <<< 'cat secret.txt'"), "nnn");
   EXPECT_EQ(run("cat > notes.txt <<END\ngit push\nEND\nls"), "??y");
+  // What ends a text for the shell.
+  EXPECT_EQ(run("echo \"$(cat <<E\nE)\"; git push; echo \"\nE\n)\""), "???");
+  EXPECT_EQ(run("cat <<-E\n  E\n'\nE\ngit push\n#'"), "nnn");
+  EXPECT_EQ(run("cat <<'E F'\n'\nE F\ngit push\n#'"), "???");
+  EXPECT_EQ(run("cat <<-E\n  E\n'\nE\ncat secret.txt\n#'"), "nnn");
   for (const char* line : {"sed s,*,x, notes.txt", "printf b* PATH && ls"}) {
     EXPECT_EQ(run(line), Cage::exists() ? "y?y" : "??y") << line;
   }

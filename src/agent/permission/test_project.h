@@ -160,11 +160,6 @@ struct TestProject {
         {"git -C . push", "nnn"},
         {"/usr/lib/git-core/git-push", "nnn"},
         {"if true; then git push; fi", "nnn"},
-        // What ends a text for the shell.
-        {"echo \"$(cat <<E\nE)\"; git push; echo \"\nE\n)\"", "???"},
-        {"cat <<-E\n  E\n'\nE\ngit push\n#'", "nnn"},
-        {"cat <<'E F'\n'\nE F\ngit push\n#'", "???"},
-        {"cat <<-E\n  E\n'\nE\ncat secret.txt\n#'", "nnn"},
         {"git {push,origin} main", "???"},
         {"x=($(git push))", "nnn"},
         {"git -c alias.up=push up", "???"},

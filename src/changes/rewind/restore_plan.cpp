@@ -152,7 +152,8 @@ class Planner {
   void keep_what_it_held(const FilePast& past) {
     const std::string& path = past.path();
     if (!plan_.left.contains(path)) return;
-    std::set<std::string> known = {digest_at(work_.workspace / path)};
+    // There is nothing to keep of no file, nor of one whose text nobody has.
+    std::set<std::string> known = {digest_at(work_.workspace / path), "", "?"};
     for (const FileStep& it : past.steps) {
       const bool was_saved =
           it.before.exists() && it.before.written_at_ms > 0;  // and not committed

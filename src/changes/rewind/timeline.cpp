@@ -8,10 +8,8 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/files/is_within.h"
 #include "base/git/history_log.h"
 #include "base/git/raw_change.h"
-#include "base/git/run_git.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"

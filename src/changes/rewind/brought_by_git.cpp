@@ -163,10 +163,10 @@ FileThen BroughtByGit::add_steps(std::vector<FileStep>& steps, FileThen now, con
   return next;
 }
 
-bool BroughtByGit::has_come_or_gone(const std::string& path) const {
+bool BroughtByGit::has(const std::string& path, bool is_of_one_file) const {
   return std::ranges::any_of(jumps_, [&](const Changes& changes) {
     const auto change = changes.find({path, path});
-    return change != changes.end() && !change->second.is_of_one_file();
+    return change != changes.end() && change->second.is_of_one_file() == is_of_one_file;
   });
 }
 

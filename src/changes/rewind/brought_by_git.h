@@ -24,9 +24,10 @@ class BroughtByGit {
   FileThen add_steps(std::vector<FileStep>& steps, FileThen now, const FileThen& next, Whose whose);
 
   // Whether the file has come with it, or gone.
-  bool has_come_or_gone(const std::string& path) const;
-  // Files that were there before and after, and that it has changed.
-  FilePaths changed() const;
+  bool has_come_or_gone(const std::string& path) const { return has(path, false); }
+  // Whether it was there before and after, and was changed.
+  bool has_changed(const std::string& path) const { return has(path, true); }
+  FilePaths changed() const;  // all of these
   // Those that it has given other names, by the new ones.
   const std::map<std::string, std::string>& renamed() const { return renamed_; }
   // Files that others have changed, and where whoever merged that has left nothing of it, or had to
@@ -44,6 +45,7 @@ class BroughtByGit {
   using Changes = std::map<std::pair<std::string, std::string>, Change>;
 
   void add(const std::filesystem::path& workspace, const HistoryJump& jump);
+  bool has(const std::string& path, bool is_of_one_file) const;
 
   std::vector<Changes> jumps_;
   std::map<std::string, std::string> renamed_;

@@ -90,7 +90,7 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
   for (auto& [top, edits] : trees) {
     const Index index(top);
     Staged before = staged_before(
-        index, work.moments.empty() ? work.staged : work.moments,
+        index, moments,
         [&](const fs::path& place, std::uint64_t begin, std::uint64_t end) {
           const std::string path = place.lexically_relative(work.workspace);
           const Whose whose = work.whose(path, begin, end);

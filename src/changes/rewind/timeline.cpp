@@ -8,10 +8,8 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/files/is_within.h"
 #include "base/git/history_log.h"
 #include "base/git/raw_change.h"
-#include "base/git/run_git.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
@@ -369,7 +367,7 @@ class Timeline {
     // Of what he has pulled himself only git has the texts.
     std::erase_if(steps, [&](const Step& it) {
       return it.whose == Whose::others && !it.it->after.empty() &&
-             !work_.texts.contains(it.it->after) && brought.changed().contains(it.path);
+             !work_.texts.contains(it.it->after) && brought.has_changed(it.path);
     });
     if (work_.whose(after.path, from.captured_at_ms, to.captured_at_ms) == Whose::others) {
       std::erase_if(steps, [](const Step& it) { return it.whose == Whose::others; });
@@ -390,7 +388,7 @@ class Timeline {
   void add_put_back(Row& row, const FileThen& after, const CheckpointSnapshot& from,
                     const CheckpointSnapshot& to, BroughtByGit& brought) {
     const Whose whose = work_.whose(after.path, from.captured_at_ms, to.captured_at_ms);
-    if (whose == Whose::others || !brought.changed().contains(after.path)) return;
+    if (whose == Whose::others || !brought.has_changed(after.path)) return;
     auto& steps = row.past.steps;
     FileThen now = brought.add_steps(steps, *row.last, after, whose);
     if (!now.is_same(after)) {

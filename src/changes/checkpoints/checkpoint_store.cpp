@@ -58,7 +58,8 @@ void check(const CheckpointIndex& index, const std::string& session_id, const fs
 // folder has too many.
 std::vector<std::string> new_files(const std::optional<TurnCheckpointRecord>& then) {
   std::vector<std::string> files;
-  for (const auto& it : then ? then->snapshot.files : std::vector<CheckpointFileRecord>()) {
+  if (!then) return files;
+  for (const CheckpointFileRecord& it : then->snapshot.files) {
     if (it.untracked && !it.deleted) files.push_back(it.path);
   }
   return files;

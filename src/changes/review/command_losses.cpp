@@ -233,8 +233,9 @@ void CommandLosses::record() {
   const std::vector<TurnSteps> steps = review.steps_since(begun_at_ms_);
   // Nobody has to decide on what was only moved, but who goes back wants it in its place.
   for (const bool is_moved : {true, false}) {
+    if (std::ranges::count(files_, is_moved, &File::is_moved) == 0) continue;
     NewEdits edits(review, by_.session_id, begun_at_ms_);
-    const std::size_t known = review.edit(by_.session_id).operations.size();
+    const std::size_t known = review.edits_of(by_.session_id).size();
     for (const File& it : files_) {
       if (it.is_moved != is_moved) continue;
       // Of those that the session has edited its watch tells where they have been moved.
@@ -248,8 +249,7 @@ void CommandLosses::record() {
         edits.add(edit_by(*recording_, by_, it.place), it.before, {});
       }
     }
-    auto& all = review.edit(by_.session_id).operations;
-    if (is_moved) all.erase(all.begin() + static_cast<std::ptrdiff_t>(known), all.end());
+    if (is_moved) review.edit(by_.session_id).operations.resize(known);
     edits.save(is_moved ? EventBus(0) : recording_->events);
   }
 }

@@ -1,7 +1,6 @@
 #include "changes/review/writing.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"

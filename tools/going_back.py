@@ -40,8 +40,14 @@ class Day(World):
     def ben(self, line):
         return self.run(f"cd ../ben && git pull -q --rebase; {line}; git add -A; git commit -qm 'By Ben'; git push -q")
 
+    def both_commit(self, name, more="true"):
+        """The next pull meets a conflict there."""
+        self.ben(f"sed -i 's/verse 6/Bens 6/' {name}; {more}")
+        self.write({name: SONG.replace("verse 6", "his 6")})
+        self.run("git commit -qam His")
+
     def answer(self, asked):
-        said = [it for it in asked["messages"]]
+        said = asked["messages"]
         last = max((at for at, it in enumerate(said) if it["role"] == "user" and re.search(r"task-\d+", text_of(it))), default=None)
         if last is None or not asked.get("tools"):
             return "Title"
@@ -180,9 +186,7 @@ def advice(day, chat, turn):
 def advice_in_a_rebase():
     with Day({"a/tour.txt": SONG, "a/hotel.txt": SONG, "b/bus.txt": SONG}) as day:
         chat = day.chat()
-        day.ben("sed -i 's/verse 6/Bens 6/' a/tour.txt; echo new > a/ferry.txt")
-        day.write({"a/tour.txt": SONG.replace("verse 6", "his 6")})
-        day.run("git commit -qam His")
+        day.both_commit("a/tour.txt", "echo new > a/ferry.txt")
         turn = day.ask(chat, edit("a/hotel.txt", "verse 1\n", "agent\n"), run("git stash -q; git pull --rebase -q; git status --short"))
         day.write({"b/bus.txt": SONG + "his morning\n", "b/new.txt": "his new file\n"})
         day.run("git add b/new.txt")
@@ -196,9 +200,7 @@ def advice_in_a_rebase():
 def advice_in_a_merge():
     with Day({"tour.txt": SONG, "bus.txt": SONG, "hotel.txt": SONG}) as day:
         chat = day.chat()
-        day.ben("sed -i 's/verse 6/Bens 6/' tour.txt")
-        day.write({"tour.txt": SONG.replace("verse 6", "his 6")})
-        day.run("git commit -qam His")
+        day.both_commit("tour.txt")
         turn = day.ask(chat, run("git pull --no-rebase -q; git status --short"), run("echo remember > notes.md; git add notes.md"))
         later = day.ask(chat, edit("hotel.txt", "verse 1\n", "agent\n"))
         day.write({"bus.txt": SONG + "his morning\n"})
@@ -216,9 +218,7 @@ def advice_in_a_merge():
 def work_while_a_rebase_was_open():
     with Day({"tour.txt": SONG, "bus.txt": SONG, "hotel.txt": SONG}) as day:
         chat = day.chat()
-        day.ben("sed -i 's/verse 6/Bens 6/' tour.txt")
-        day.write({"tour.txt": SONG.replace("verse 6", "his 6")})
-        day.run("git commit -qam His")
+        day.both_commit("tour.txt")
         day.ask(chat, run("git pull --rebase -q; git status --short"))
         turn = day.ask(chat, call("Write", path="idea.md", content="agent\n"), run("echo more > more.md"))
         day.write({"tour.txt": SONG.replace("verse 6", "both 6")})
@@ -423,8 +423,7 @@ def loses_his_lines(name, *steps):
             for it in ("a.txt", "b.txt"): day.has(it, "his 9"); day.lacks(it, "agent")
             day.has("a.txt", "Bens 12"); day.has("ben.txt", "new"); day.has("notes.md", "his notes")
             return day
-    play.__name__ = name
-    scene(play)
+    SCENES[name] = play
 
 AGENTS = "sed -i 's/verse 2$/agent 2/' a.txt b.txt"
 loses_his_lines("lost_by_a_reset_before_a_pull", run("git reset -q --hard; git pull -q; " + AGENTS))
@@ -448,8 +447,7 @@ def writes_between(name, first, last, file="a.txt"):
             day.go_back(chat, turn)
             day.has(file, "his 9")
             return day
-    play.__name__ = name
-    scene(play)
+    SCENES[name] = play
 
 AGENTS_EDIT = edit("a.txt", "verse 2\n", "agent 2\n")
 ON_FROM_HIS = edit("a.txt", "his 9\n", "his 9\nagent\n")
@@ -473,8 +471,7 @@ def merges_own_branch(name, *steps):
             day.go_back(chat, turn)
             day.has("b.txt", "his 9"); day.lacks("a.txt", "agent"); day.expect("new.txt stays", day.text("new.txt") is None)
             return day
-    play.__name__ = name
-    scene(play)
+    SCENES[name] = play
 
 MERGE = "git add a.txt new.txt; git commit -qm Idea; git switch -q main; git merge -q --no-ff --no-edit idea"
 merges_own_branch("own_branch_at_once", run("git switch -qc idea; sed -i 's/verse 2$/agent 2/' a.txt; echo agent > new.txt; " + MERGE))
@@ -513,8 +510,7 @@ def settles(name, line):
             day.expect(f"a.txt is wrong, and isn't named: {day.text('a.txt')!r}",
                        day.text("a.txt") == SONG.replace("verse 7", "Bens 7") or "a.txt" in done.get("unrestoredFiles", []))
             return day
-    play.__name__ = name
-    scene(play)
+    SCENES[name] = play
 
 settles("settled_by_an_option", "git commit -qam Seven; git pull -q --no-rebase --no-edit -X ours")
 settles("settled_for_the_agent", "git commit -qam Seven; git pull -q --no-rebase; git checkout -q --ours a.txt; git add a.txt; git commit -qm Merge")

@@ -7,7 +7,6 @@
 #include "base/async/parallel.h"
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
-#include "base/files/canonical_text.h"
 #include "base/git/apart_tree.h"
 #include "base/git/trusted.h"
 #include "base/git/worktree_list.h"

@@ -15,7 +15,6 @@
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "changes/git/conflict_marks.h"
 #include "changes/git/history.h"
 #include "changes/git/unsaved_work.h"

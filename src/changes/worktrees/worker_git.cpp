@@ -6,7 +6,6 @@
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
-#include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
 
 namespace brask {

@@ -10,6 +10,7 @@
 #include "base/files/copy_file.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
+#include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
@@ -109,6 +110,13 @@ ReviewScope ReviewStore::scope_of(const SessionScope& named, const std::string& 
   if (scopes.empty()) return {.workspace_id = id.value_or("default")};
 
   const ReviewScope usual = scopes[0];
+  // Who names the machine and a path may not know the id by which the agent's work is on record.
+  if (usual.is_remote && !is_blank(session_id)) {
+    for (const fs::path& records : all_records()) {
+      if (!fs::exists(ReviewFiles::edits_path(records, session_id))) continue;
+      scopes.push_back({"", usual.workspace_path, true, connection, records.filename()});
+    }
+  }
   std::erase_if(scopes, [&](const auto& it) { return !fs::exists(directory_of(it)); });
   const bool is_clear = scopes.empty() || (scopes.size() == 1 && scopes[0].key() == usual.key());
   if (is_clear) return usual;
@@ -532,7 +540,9 @@ FileState OpenReview::state(const RecordedState& state) const {
 }
 
 std::string OpenReview::text(const RecordedState& state) const {
-  return legible(this->state(state).content.value_or("")).value_or("");
+  const FileState then = this->state(state);
+  const auto large = then.stored_at.empty() ? std::nullopt : read_file(then.stored_at, kAnySize);
+  return legible(large ? *large : then.content.value_or("")).value_or("");
 }
 
 }  // namespace brask

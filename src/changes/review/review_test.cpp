@@ -828,6 +828,29 @@ TEST_F(ReviewTest, KnowsForSomeMonthsWhatADeletedChatHasDone) {
   EXPECT_EQ(count(), 0u);
 }
 
+// The records of such a file have it only by its place.
+TEST_F(ReviewTest, CountsTheChangedLinesOfALargeTable) {
+  std::string rows = "\n";
+  while (rows.size() < 33 << 20) rows += std::string(1 << 20, 'x') + "\n";
+  std::ofstream(daemon.root / "table") << "old" << rows;
+  daemon.change("table", "new" + rows);
+  const Json changed = parse_json(daemon.call("get_session_file_diff_stats", daemon.file("table")));
+  EXPECT_EQ(changed["linesAdded"], 1);
+  EXPECT_EQ(changed["linesRemoved"], 1);
+}
+
+// The agent's work may be on record under an id that whoever asks doesn't know.
+TEST_F(ReviewTest, FindsAChatOnAnotherMachineWhicheverWayItIsNamed) {
+  {
+    OpenReview review = daemon.reviews.open({"known-there", "/far", true, "c"});
+    review.edit("s").operations.push_back({.operation_id = "o", .session_id = "s"});
+    review.save();
+  }
+  const SessionScope by_path{.workspace_path = "/far", .remote_connection_id = "c"};
+  EXPECT_EQ(daemon.reviews.open(daemon.reviews.scope_of(by_path, "s")).edits_of("s").size(), 1u);
+  EXPECT_TRUE(daemon.reviews.open(daemon.reviews.scope_of(by_path, "x")).index().sessions.empty());
+}
+
 TEST_F(ReviewTest, NotesWhereAWorkspaceIsAsSoonAsSomebodyKnows) {
   for (const char* path : {"", "/far/away"}) {
     OpenReview review = daemon.reviews.open({.workspace_id = "far", .workspace_path = path});

@@ -102,6 +102,16 @@ TEST_F(SessionTurnsTest, BringASessionAboutAndKeepItsMetadataUpToDate) {
   EXPECT_EQ(created, 1);
 }
 
+// Else it would go with the archive when somebody empties that.
+TEST_F(SessionTurnsTest, BringAChatBackFromTheArchive) {
+  save(turn(0, kInProgress));
+  store.set_archived("s1", {}, true);
+  save(turn(0, kCompleted));
+  EXPECT_EQ(session().status, SessionStatus::archived);
+  save(turn(1, kInProgress, "One more thing"));
+  EXPECT_EQ(session().status, SessionStatus::active);
+}
+
 // As when the user opens a project whose folder he has renamed.
 TEST_F(SessionTurnsTest, FollowASessionThatMovesWhileTheyWait) {
   save(turn(0, kCompleted));

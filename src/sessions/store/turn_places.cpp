@@ -145,7 +145,11 @@ std::optional<SessionMetadata> TurnPlaces::write(const fs::path& directory, Dial
       by == StoredBy::daemon && !is_external_turn(turn) && (!is_known || replaced->is_draft);
   write_session_turn(directory, turn, std::move(writer), is_draft);
 
-  const bool appears = !session || session->is_unpublished_draft();
+  // Who goes on in an archived chat would lose that with the archive.
+  const bool returns =
+      session && session->status == SessionStatus::archived && !is_known && is_running(turn);
+  if (returns) session->status = SessionStatus::active;
+  const bool appears = !session || returns || session->is_unpublished_draft();
   const auto latest_before = session ? session->last_turn : std::nullopt;
   const std::uint64_t now = unix_milliseconds();
   if (!session) {

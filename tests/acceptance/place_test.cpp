@@ -173,8 +173,10 @@ TEST_F(PlaceTest, ARenamedProjectGoesOnWithAllThatItHas) {
   // A chat that is still open goes on before anybody has opened the folder again.
   const fs::path later = now.native() + " later";
   fs::rename(now, later);
-  take_turn("4", {{"w", "Write", {{"path", "new4"}, {"content", "agent's"}}}});
+  take_turn("4", {{"w", "Write", {{"path", "new4"}, {"content", "agent's"}}},
+                  {"v", "Write", {{"path", (now / "new5").native()}, {"content", "agent's"}}}});
   EXPECT_EQ(read_file(later / "new4"), "agent's");
+  EXPECT_FALSE(fs::exists(now)) << "what he saves in an open window would go there, too";
   EXPECT_TRUE(fs::is_empty(before));
 }
 

@@ -71,10 +71,13 @@ Descriptor open_text(const path& path) {
 
 }  // namespace
 
-LocalWorkspacePort::LocalWorkspacePort(path root)
-    : root_(std::move(root)), was_there_(is_there(root_)) {}
+LocalWorkspacePort::LocalWorkspacePort(path root, RequireFolder require_folder)
+    : root_(std::move(root)),
+      was_there_(is_there(root_)),
+      require_folder_(std::move(require_folder)) {}
 
 void LocalWorkspacePort::require_root_of(const path& path) const {
+  require_folder_(path);
   if (!was_there_ || is_there(root_) || !is_within(path, root_)) return;
   throw WorkspaceError(WorkspaceError::Kind::io,
                        "the directory " + to_utf8(root_.native()) + " is gone", ENOENT);

@@ -1,6 +1,12 @@
 // LocalWorkspacePort: a directory on this machine as a workspace.
 #pragma once
 
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "agent/workspace_port.h"
 
 namespace brask {
@@ -11,9 +17,14 @@ namespace brask {
 // is neither shown nor changed, and content comes from regular files only.
 class LocalWorkspacePort : public WorkspacePort {
  public:
+  // Hears of each file that is about to be written, and throws Failure when its folder must not be
+  // made anew.
+  using RequireFolder = std::function<void(const std::filesystem::path& file)>;
+
   // The root needs not exist yet. One that the user removes or renames later isn't made anew: he
   // would never find what an agent puts there.
-  explicit LocalWorkspacePort(std::filesystem::path root);
+  explicit LocalWorkspacePort(
+      std::filesystem::path root, RequireFolder require_folder = [](const auto&) {});
 
   const std::filesystem::path& root_path() const { return root_; }
   WorkingDirectory root() const override { return root_; }
@@ -40,11 +51,12 @@ class LocalWorkspacePort : public WorkspacePort {
   std::filesystem::path resolve(const std::string& path) const;
   // For what goes on to the content.
   std::filesystem::path resolve_content(const std::string& path) const;
-  // For what makes directories on the way to the path. Throws WorkspaceError.
+  // For what makes directories on the way to the path. Throws Failure.
   void require_root_of(const std::filesystem::path& path) const;
 
   const std::filesystem::path root_;
   const bool was_there_;
+  const RequireFolder require_folder_;
 };
 
 }  // namespace brask

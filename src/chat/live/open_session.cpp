@@ -4,6 +4,7 @@
 #include "agent/turn/turn_lock.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
+#include "base/files/is_within.h"
 #include "base/files/private_directory.h"
 #include "base/log/log.h"
 #include "base/net/proxy_login.h"
@@ -30,6 +31,7 @@
 #include "sessions/store/session_store.h"
 #include "sessions/store/turn_files.h"
 #include "settings/config/config_store.h"
+#include "workspaces/catalog/renamed_projects.h"
 
 namespace brask {
 
@@ -339,7 +341,16 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
 
 std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const WorkPlace& place,
                                                           const std::string& session_id) {
-  if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
+  if (const auto here = place.root.here()) {
+    const WorkspaceStore& workspaces = store_.workspaces();
+    // A conversation still names the places that projects had before somebody renamed them.
+    return std::make_shared<LocalWorkspacePort>(*here, [&workspaces](const auto& file) {
+      const auto catalog = workspaces.catalog_snapshot();
+      for (const auto& [left, project] : catalog->left_places) {
+        if (is_within(file, left)) require_project_at(workspaces, left);
+      }
+    });
+  }
   if (!parts_.reach) refuse_remote();
   try {
     return parts_.reach(place.connection, place.root.text, store_.engine_sessions().of(session_id));

@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
+#include "base/git/history_log.h"
 #include "base/git/ignore_line.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -272,6 +273,24 @@ TEST(GitDirectories, KnowWhatWaitsForSomebody) {
 }
 
 // Whoever has packed a project may have noted any folder as one.
+TEST(HistoryLog, KnowsWhereATreeStoodAlsoWhereGitHasForgottenAStep) {
+  const TestRepository work;
+  EXPECT_TRUE(HistoryLog(work.path()).is_empty());
+  const auto step = [](char from, char to, int second) {
+    return std::string(40, from) + " " + std::string(40, to) + " A B <a@b> " +
+           std::to_string(second) + " +0000\tcommit: x\n";
+  };
+  work.write(".git/logs/HEAD", step('0', 'a', 100) + step('a', 'b', 200) + step('c', 'd', 300));
+  const HistoryLog log(work.path());
+  std::string stood;
+  for (const int second : {100, 101, 200, 201, 300, 301}) {
+    stood += log.commit_at(second).substr(0, 1);
+    stood += ' ';
+  }
+  EXPECT_EQ(stood, " a a c c d ");
+  EXPECT_EQ(log.last_commit(), std::string(40, 'd'));
+}
+
 TEST(LinkedTrees, AreThoseThatNameTheRepositoryThemselves) {
   const TestRepository work, other;
   for (const TestRepository* it : {&work, &other}) {

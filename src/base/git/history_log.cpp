@@ -8,34 +8,48 @@
 
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/log_entry.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 
 namespace brask {
 
-HistoryLog::HistoryLog(std::filesystem::path workspace) : workspace_(std::move(workspace)) {
-  const auto git = git_directories(workspace_);
-  const std::string log = git ? readable_file(git->own / "logs/HEAD").value_or("") : "";
+namespace {
+
+std::string log_of(const std::filesystem::path& workspace) {
+  const auto git = workspace.empty() ? std::nullopt : git_directories(workspace);
+  return git ? readable_file(git->own / "logs/HEAD").value_or("") : "";
+}
+
+}  // namespace
+
+HistoryLog::HistoryLog(std::filesystem::path workspace)
+    : workspace_(std::move(workspace)), log_(log_of(workspace_)) {
   const auto named = [](std::string_view id) {
-    return std::string(id.find_first_not_of('0') == id.npos ? "" : id);
+    return id.find_first_not_of('0') == id.npos ? std::string_view() : id;
   };
-  // "{commit before} {commit} {who} <{address}> {time} {zone}\tcommit (amend): {subject}"
-  for (std::string_view what : split_lines(log)) {
-    std::string_view facts = take_until('\t', what);
-    const std::string before = named(take_until(' ', facts));
-    const std::string commit = named(take_until(' ', facts));
-    facts.remove_prefix(std::min(facts.size(), facts.rfind("> ") + 2));
-    const auto seconds = parse_number<std::uint64_t>(take_until(' ', facts));
-    const bool is_merge = what.starts_with("merge") || what.starts_with("commit (merge)");
-    // What is picked may be somebody else's.
-    const bool is_made = !is_merge && (what.starts_with("commit") || what.starts_with("revert"));
-    if (stops_.empty() || stops_.back() != before) stops_.push_back(before);
-    stops_.push_back(commit);
+  for (const std::string_view line : split_lines(log_)) {
+    const LogEntry entry(line);
+    const std::string_view before = named(entry.before), commit = named(entry.commit);
+    const std::uint64_t seconds = entry.seconds();
+    // Git may have forgotten how it came there.
+    if (stops_.empty()) stops_.push_back({before});
+    if (stops_.back().commit != before) stops_.push_back({before, stops_.back().seconds});
+    stops_.push_back({commit, seconds});
     if (commit == before) continue;
-    if (is_made) made_[commit] = {before, seconds.value_or(0)};
-    if (is_merge) merged_.try_emplace(commit, Made{before, seconds.value_or(0)});
+    if (entry.what.starts_with("merge") || entry.what.starts_with("commit (merge)")) {
+      made_.try_emplace(commit, Made{before, seconds, true});
+    } else if (entry.what.starts_with("commit") || entry.what.starts_with("revert")) {
+      made_[commit] = {before, seconds};  // what is picked may be somebody else's
+    }
   }
+}
+
+std::string_view HistoryLog::commit_at(std::uint64_t second) const {
+  // A step in the same second may have come later.
+  const auto next = std::find_if(stops_.begin() + 1, stops_.end(),
+                                 [&](const Stop& it) { return it.seconds >= second; });
+  return std::prev(next)->commit;
 }
 
 std::vector<HistoryJump> HistoryLog::between(const std::optional<std::string>& from,
@@ -47,11 +61,11 @@ std::vector<HistoryJump> HistoryLog::between(const std::optional<std::string>& f
   std::vector<std::string> way;
   std::size_t shortest = stops_.size() + 1;
   for (std::size_t at = 0, start = stops_.size(); at < stops_.size(); ++at) {
-    if (stops_[at] == begin) start = at;
-    if (stops_[at] != end || start > at || at - start >= shortest) continue;
+    if (stops_[at].commit == begin) start = at;
+    if (stops_[at].commit != end || start > at || at - start >= shortest) continue;
     shortest = at - start;
-    way.assign(stops_.begin() + static_cast<std::ptrdiff_t>(start),
-               stops_.begin() + static_cast<std::ptrdiff_t>(at) + 1);
+    way.clear();
+    for (std::size_t stop = start; stop <= at; ++stop) way.emplace_back(stops_[stop].commit);
   }
   if (way.empty()) way = {begin, end};
   // Who comes back to where he was has only looked elsewhere.
@@ -79,29 +93,30 @@ std::vector<HistoryJump> HistoryLog::between(const std::optional<std::string>& f
   return jumps;
 }
 
-bool HistoryLog::has_only_commits(const std::string& from, std::uint64_t since,
-                                  const std::string& to) const {
-  std::set<std::string> seen;
-  for (std::string at = to; at != from;) {
-    auto made = made_.find(at);
-    if (made == made_.end()) {
-      made = merged_.find(at);
-      if (made == merged_.end() || !has_merged_own(made->second.from, since, at)) return false;
+bool HistoryLog::has_only_commits(std::string_view from, std::uint64_t since,
+                                  std::string_view to) const {
+  std::set<std::string_view> seen;
+  for (std::string_view at = to; at != from;) {
+    const auto found = made_.find(at);
+    if (found == made_.end() || !seen.insert(at).second) return false;
+    const Made& made = found->second;
+    if (made.seconds < since || (made.is_merge && !has_merged_own(made.from, since, at))) {
+      return false;
     }
-    if (made->second.seconds < since || !seen.insert(at).second) return false;
-    at = made->second.from;
+    at = made.from;
   }
   return true;
 }
 
-bool HistoryLog::has_merged_own(const std::string& from, std::uint64_t since,
-                                const std::string& to) const {
+bool HistoryLog::has_merged_own(std::string_view from, std::uint64_t since,
+                                std::string_view to) const {
   if (from.empty()) return false;
-  const Output told = run_git(workspace_, {"rev-list", "--no-merges", from + ".." + to, "--"});
+  const std::string way = std::string(from).append("..").append(to);
+  const Output told = run_git(workspace_, {"rev-list", "--no-merges", way, "--"});
   return told.status.success() &&
          std::ranges::all_of(split_lines(told.text), [&](std::string_view commit) {
-           const auto made = made_.find(std::string(commit));
-           return made != made_.end() && made->second.seconds >= since;
+           const auto made = made_.find(commit);
+           return made != made_.end() && !made->second.is_merge && made->second.seconds >= since;
          });
 }
 

@@ -1,12 +1,13 @@
-// HistoryLog: what a working tree has got from others on the way from one commit to another, by
-// git's log of where it stood.
+// HistoryLog: at which commits a working tree has stood, by git's log of that, and what it has got
+// from others on the way from one to another.
 #pragma once
 
 #include <cstdint>
 #include <filesystem>
-#include <map>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace brask {
@@ -21,6 +22,14 @@ struct HistoryJump {
 class HistoryLog {
  public:
   explicit HistoryLog(std::filesystem::path workspace);
+  HistoryLog(const HistoryLog&) = delete;
+
+  // Whether git has noted nothing: there is no commit, or no repository.
+  bool is_empty() const { return stops_.empty(); }
+  // These are for a log that isn't: where it stood when that second began, by its Unix time, and
+  // where it stands. Empty before the first commit.
+  std::string_view commit_at(std::uint64_t second) const;
+  std::string_view last_commit() const { return stops_.back().commit; }
 
   // The pulls, merges and rebases on that way, in order. None where there were only commits that
   // were made there, on whatever branch, nor where commits have only gone, as by "git reset". A way
@@ -29,20 +38,25 @@ class HistoryLog {
                                    const std::optional<std::string>& to) const;
 
  private:
+  struct Stop {
+    std::string_view commit;
+    std::uint64_t seconds = 0;  // when it came there
+  };
   struct Made {
-    std::string from;
+    std::string_view from;
     std::uint64_t seconds = 0;
+    bool is_merge = false;
   };
   // Whether all that the later one has more was committed there.
-  bool has_only_commits(const std::string& from, std::uint64_t since, const std::string& to) const;
+  bool has_only_commits(std::string_view from, std::uint64_t since, std::string_view to) const;
 
   // Whether that is so of what a merge has brought.
-  bool has_merged_own(const std::string& from, std::uint64_t since, const std::string& to) const;
+  bool has_merged_own(std::string_view from, std::uint64_t since, std::string_view to) const;
 
   const std::filesystem::path workspace_;
-  std::vector<std::string> stops_;
-  std::map<std::string, Made> made_;  // commits that were made there
-  std::map<std::string, Made> merged_;
+  const std::string log_;  // all others are parts of it
+  std::vector<Stop> stops_;
+  std::unordered_map<std::string_view, Made> made_;  // commits that were made or merged there
 };
 
 }  // namespace brask

@@ -12,10 +12,10 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/log_entry.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -42,28 +42,22 @@ std::optional<fs::path> references_of(const fs::path& directory) {
 Parked entries_of(const std::optional<std::string>& log) {
   const auto lines = split_lines(log ? *log : std::string_view());
   Parked entries(lines.begin(), lines.end());
-  std::erase_if(entries, [](const std::string& it) { return it.find("> ") == it.npos; });
+  std::erase_if(entries, [](const std::string& it) { return LogEntry(it).time.empty(); });
   return entries;
 }
 
-// Has somebody change the log of the stash, and git find the newest entry of that.
-void change_log(const fs::path& directory, const std::function<void(Parked&)>& change) {
+// Has somebody add to the log of the stash, and git find the newest entry of that.
+void add_to_log(const fs::path& directory, const std::function<void(Parked&)>& add) {
   const auto at = references_of(directory);
   if (!at) throw Failure("There is no Git repository in " + directory.string());
   const fs::path log = *at / "logs/refs/stash", stash = *at / "refs/stash";
   fs::create_directories(log.parent_path());
-  std::string last;
   std::optional<std::string> before;
   bool is_written = false;
   const auto write = [&]() -> std::optional<std::string> {
     before = read_file(log);
     Parked all = entries_of(before);
-    const std::string newest = all.empty() ? "" : parked_commit(all.back());
-    change(all);
-    if (all.empty()) {
-      last = newest;
-      return std::nullopt;
-    }
+    add(all);
     std::string text, commit(parked_commit(all.front()).size(), '0');
     for (const std::string& it : all) {
       text.append(commit).append(it.substr(it.find(' '))) += '\n';
@@ -84,17 +78,14 @@ void change_log(const fs::path& directory, const std::function<void(Parked&)>& c
     if (is_written && !before) fs::remove(log);
     throw;
   }
-  // Not if somebody has parked something since.
-  if (!last.empty())
-    git_bytes(directory, {"update-ref", "-d", "refs/stash", last}, {.changes = true});
 }
 
 // The same entry of the log as if it had been parked at that time.
 std::string at_time(std::string_view entry, std::int64_t seconds) {
-  const std::size_t name = entry.find("> "), time = entry.find(' ', name + 2);
-  if (name == entry.npos || time == entry.npos) return std::string(entry);
-  return std::string(entry.substr(0, name + 2)) + std::to_string(seconds) +
-         std::string(entry.substr(time));
+  const std::string_view time = LogEntry(entry).time;
+  if (time.empty()) return std::string(entry);
+  return std::string(entry).replace(time.data() - entry.data(), time.size(),
+                                    std::to_string(seconds));
 }
 
 // Git keeps what is in the log of a reference. "git gc" takes whatever that leads to for a commit,
@@ -110,15 +101,7 @@ void lead_to_commit(const fs::path& directory, const std::string& reference) {
 
 }  // namespace
 
-std::string parked_commit(std::string_view entry) {
-  take_until(' ', entry);
-  return std::string(take_until(' ', entry));
-}
-
-std::uint64_t parked_time(std::string_view entry) {
-  entry.remove_prefix(std::min(entry.size(), entry.find("> ") + 2));
-  return parse_number<std::uint64_t>(take_until(' ', entry)).value_or(0);
-}
+std::string parked_commit(std::string_view entry) { return std::string(LogEntry(entry).commit); }
 
 Parked parked_in(const fs::path& directory) {
   const auto at = references_of(directory);
@@ -206,16 +189,17 @@ Parked park_again(const fs::path& directory, const Parked& entries) {
   });
   if (gone.empty()) return {};
   Parked added;
-  change_log(directory, [&](Parked& all) {
+  add_to_log(directory, [&](Parked& all) {
     for (const std::string& it : gone) {
       if (std::ranges::count(all, parked_commit(it), parked_commit) > 0) continue;
       // Each begins with the commit below it.
-      auto place = std::ranges::find(all, it.substr(0, it.find(' ')), parked_commit);
-      place = place != all.end() && is_parked(*place)
-                  ? place + 1
-                  : std::ranges::find_if(all, [&](const std::string& other) {
-                      return is_parked(other) && parked_time(other) >= parked_time(it);
-                    });
+      auto place = std::ranges::find(all, LogEntry(it).before, parked_commit);
+      place =
+          place != all.end() && is_parked(*place)
+              ? place + 1
+              : std::ranges::find_if(all, [&](const std::string& other) {
+                  return is_parked(other) && LogEntry(other).seconds() >= LogEntry(it).seconds();
+                });
       all.insert(place, it);
       added.push_back(it);
     }

@@ -21,7 +21,6 @@ Parked parked_in(const std::filesystem::path& directory);
 // What that log of a stash has. Never fails.
 Parked parked_by(const std::filesystem::path& log);
 std::string parked_commit(std::string_view entry);
-std::uint64_t parked_time(std::string_view entry);  // in seconds
 // The same as if somebody had just parked them.
 Parked parked_now(const Parked& entries);
 // The latest time at which that may have changed, as change_time() has it.

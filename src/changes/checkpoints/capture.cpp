@@ -521,9 +521,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       if (!status.head) return std::nullopt;
       return keep_tree(workspace, session_id, *status.head);
     });
-    now.git_head = status.head;
-    if (now.git_head) now.git_branch = git->branch();
-    now.under_way = under_way_in(workspace);
+    note_git(now, *git, status.head);
     now.checkpoint_ref = ref_name(session_id, checkpoint_id);
     now.store = store;
     Capture capture(now, workspace, limits, disk_room(store), known.join());

@@ -1,11 +1,10 @@
 #include "changes/checkpoints/git_then.h"
 
-#include <optional>
 #include <string_view>
+#include <utility>
 
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
-#include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -71,21 +70,18 @@ std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapsho
 
 }  // namespace
 
-std::vector<std::string> under_way_in(const fs::path& workspace) {
-  std::vector<std::string> all;
-  const auto git = git_directories(workspace);
-  if (!git) return all;
-  for (const auto& [command, commit] : git->under_way()) {
-    all.emplace_back(trim(std::string(command) + " " + commit));
-  }
-  return all;
+void note_git(CheckpointSnapshot& snapshot) {
+  const auto git = git_directories(snapshot.workspace_path);
+  if (git) note_git(snapshot, *git, current_commit(snapshot.workspace_path));
 }
 
-void note_git(CheckpointSnapshot& snapshot) {
-  snapshot.under_way = under_way_in(snapshot.workspace_path);
-  const auto git = git_directories(snapshot.workspace_path);
-  if (git) snapshot.git_head = current_commit(snapshot.workspace_path);
-  if (snapshot.git_head) snapshot.git_branch = git->branch();
+void note_git(CheckpointSnapshot& snapshot, const GitDirectories& git,
+              std::optional<std::string> head) {
+  snapshot.git_head = std::move(head);
+  if (snapshot.git_head) snapshot.git_branch = git.branch();
+  for (const auto& [command, commit] : git.under_way()) {
+    snapshot.under_way.emplace_back(trim(std::string(command) + " " + commit));
+  }
 }
 
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {

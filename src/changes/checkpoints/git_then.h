@@ -5,18 +5,19 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
-#include <vector>
 
+#include "base/git/linked_tree.h"
 #include "changes/checkpoints/checkpoint_records.h"
 
 namespace brask {
 
-// What waits there for somebody to go on with it or to take it back, as a snapshot has it.
-std::vector<std::string> under_way_in(const std::filesystem::path& workspace);
-
 // Notes all of that in a snapshot as it is now, if its workspace is in git.
 void note_git(CheckpointSnapshot& snapshot);
+// The same for who has asked git for the commit.
+void note_git(CheckpointSnapshot& snapshot, const GitDirectories& git,
+              std::optional<std::string> head);
 // The same of the branches, tags and stash of its repository, without the tags if there are more.
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags = SIZE_MAX);
 // Notes what is staged in the working tree around a workspace that is only a part of it.

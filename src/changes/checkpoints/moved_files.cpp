@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/git/git_index.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 
 namespace brask {
@@ -63,13 +64,12 @@ std::map<fs::path, fs::path> find_moved(const fs::path& root,
   // by a pull. Its log knows only seconds, and that one may have come right then.
   const Output told = run_git(
       root,
-      {"diff", "--cached", "--name-status", "--find-renames", "--diff-filter=R", "--relative", "-z",
+      {"diff", "--cached", "--raw", "--find-renames", "--diff-filter=R", "--relative", "-z",
        "HEAD@{" + std::to_string(std::max<std::uint64_t>(since_ms / 1000, 1) - 1) + "}", "--"});
-  const auto names = split_records(told.text);
   const auto places = std::views::values(known);
   const std::set<fs::path> lost(places.begin(), places.end());
-  for (std::size_t at = 0; at + 2 < names.size(); at += 3) {
-    const fs::path old = root / names[at + 1], now = root / names[at + 2];
+  for (const RawChange& it : raw_changes(told.text)) {
+    const fs::path old = root / it.moved_from, now = root / it.path;
     if (lost.contains(old) && !fs::exists(old, error) && fs::exists(now, error)) {
       moved.emplace(old, now);
     }

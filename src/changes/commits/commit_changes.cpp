@@ -11,6 +11,7 @@
 #include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/first_bytes.h"
+#include "base/text/line_diff.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -21,11 +22,6 @@
 namespace brask {
 
 namespace {
-
-struct LineCounts {
-  std::uint64_t additions = 0;
-  std::uint64_t deletions = 0;
-};
 
 // Shows no text of files that are too large to be told to a model anyway.
 std::vector<std::string> short_diff(std::vector<std::string> arguments) {

@@ -4,12 +4,12 @@
 
 #include "base/containers/add_once.h"
 #include "base/git/hide_no_texts.h"
+#include "base/git/raw_change.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
 #include "changes/git/git_actions.h"
 
 namespace brask {
@@ -71,22 +71,17 @@ Json diff_text(const PanelGit& git, const Json& params) {
 std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& params) {
   constexpr const char* kFailure = "Failed to get changed Git files";
   const Json& options = git_options(params);
-  const std::string output = run_diff(git, kFailure, options, {"--name-status", "-z"});
+  const std::string output = run_diff(git, kFailure, options, {"--raw", "-z"});
   std::vector<GitChangedFile> files;
-  for (std::string_view rest = output; !rest.empty();) {
-    // "M", path; or "R087", old path, path.
-    GitChangedFile& file = files.emplace_back();
-    file.status = status_of(take_until('\0', rest));
-    if (file.status == GitChangedFileStatus::renamed ||
-        file.status == GitChangedFileStatus::copied) {
-      file.old_path = take_until('\0', rest);
-    }
-    file.path = take_until('\0', rest);
+  for (const RawChange& it : raw_changes(output)) {
     // Of a conflict git says first that there is one, and then what differs.
-    if (files.size() > 1 && files[files.size() - 2].path == file.path &&
-        files[files.size() - 2].status == GitChangedFileStatus::unknown) {
-      files.erase(files.end() - 2);
+    if (!files.empty() && files.back().path == it.path &&
+        files.back().status == GitChangedFileStatus::unknown) {
+      files.pop_back();
     }
+    GitChangedFile& file =
+        files.emplace_back(std::string(it.path), std::nullopt, status_of(it.how));
+    if (!it.moved_from.empty()) file.old_path = it.moved_from;
   }
   const bool is_of_commits = trimmed_text(options["source"]) && trimmed_text(options["target"]);
   if (files.empty() || is_of_commits || options["staged"].boolean() == true) return files;

@@ -5,15 +5,12 @@
 #include <string>
 
 #include "agent/permission/losses.h"
-#include "base/files/read_file.h"
 #include "base/files/read_once.h"
-#include "base/git/linked_tree.h"
+#include "base/git/history_log.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
@@ -23,31 +20,16 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-// A working tree, and where it has stood by git's log of that.
+// A working tree, and what its current commit has.
 class CommittedEdits::Tree {
  public:
-  explicit Tree(const fs::path& top) : top_(top) {
-    const auto git = top.empty() ? std::nullopt : git_directories(top);
-    const std::string log = git ? readable_file(git->own / "logs/HEAD").value_or("") : "";
-    // "{old} {new} Jo <jo@example.com> 1700000000 +0100\tcommit: Message"
-    for (std::string_view line : split_lines(log)) {
-      std::string_view step = take_until('\t', line);
-      const std::string_view old = take_until(' ', step);
-      if (steps_.empty()) steps_.emplace_back(0, old);
-      step = step.substr(0, step.rfind(' '));
-      const auto time = parse_number<std::uint64_t>(step.substr(step.rfind(' ') + 1));
-      steps_.emplace_back(time.value_or(0), take_until(' ', step));
-    }
-  }
+  explicit Tree(const fs::path& top) : top_(top), history_(top) {}
 
   // Whether the current commit has another text of a file than the one at that time. No, as long as
   // git wasn't asked; so with the next.
   bool has_changed(const fs::path& place, std::uint64_t since_ms) {
-    if (steps_.empty()) return false;
-    // A step in the same second may have come after an edit.
-    const auto is_later = [&](const auto& it) { return it.first >= since_ms / 1000; };
-    const std::string& then =
-        std::prev(std::find_if(steps_.begin() + 1, steps_.end(), is_later))->second;
+    if (history_.is_empty()) return false;
+    const std::string then(history_.commit_at(since_ms / 1000));
     if (then == now()) return false;
     const auto [known, is_new] = changed_.try_emplace(then);
     has_questions_ |= is_new;
@@ -80,7 +62,7 @@ class CommittedEdits::Tree {
   }
 
  private:
-  const std::string& now() const { return steps_.back().second; }
+  std::string now() const { return std::string(history_.last_commit()); }
 
   std::string differences(std::vector<std::string> arguments) const {
     arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--"});
@@ -91,9 +73,8 @@ class CommittedEdits::Tree {
   std::string between(const std::string& then) const {
     static auto& known = *new ReadOnce<std::string, std::string>(50);
     return known.get(top_ / then, now(), [&] {
-      const bool is_first = then.find_first_not_of('0') == then.npos;
       return differences(
-          {"diff-tree", "-r", "--find-renames", is_first ? empty_tree(top_) : then, now()});
+          {"diff-tree", "-r", "--find-renames", then.empty() ? empty_tree(top_) : then, now()});
     });
   }
 
@@ -114,9 +95,9 @@ class CommittedEdits::Tree {
   }
 
   const fs::path top_;
-  std::vector<std::pair<std::uint64_t, std::string>> steps_;  // when, and to which commit
-  std::map<std::string, std::set<fs::path>> changed_;         // since these commits
-  std::optional<std::set<fs::path>> differ_;                  // from the current one
+  const HistoryLog history_;
+  std::map<std::string, std::set<fs::path>> changed_;   // since these commits
+  std::optional<std::set<fs::path>> differ_;            // from the current one
   std::map<fs::path, fs::path> moved_;                  // where it has files of an earlier one
   std::map<fs::path, std::optional<FileState>> texts_;  // which it has, where they differ
   bool has_questions_ = false;

@@ -6,6 +6,7 @@
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/log_entry.h"
 #include "base/git/run_git.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -95,10 +96,10 @@ bool MemorySnapshots::exists() const {
 void MemorySnapshots::move_earlier() const {
   constexpr std::size_t kLargest = 1 << 20;
   const auto log = readable_file(root_ / ".git/logs/HEAD", kLargest).value_or("");
-  const auto is_ours = [](std::string_view line) {  // "… \tcommit: {subject}"
-    take_until('\t', line);
-    take_until(':', line);
-    return line.starts_with(" Memory ");
+  const auto is_ours = [](std::string_view line) {
+    std::string_view what = LogEntry(line).what;  // "commit: {subject}"
+    take_until(':', what);
+    return what.starts_with(" Memory ");
   };
   if (log.find(": " + kBaseline) == log.npos || !std::ranges::all_of(split_lines(log), is_ours)) {
     return;

@@ -104,7 +104,8 @@ bool concerns_all_windows(const HostEvent& event) {
   constexpr std::string_view kAreas[] = {"collab://",         "config://",     "cron://",
                                          "desktop-card://",   "dispatch://",   "extensions://",
                                          "mobile-gateway://", "model_pool://", "permission://",
-                                         "relay://",          "snapshot://",   "ssh://"};
+                                         "relay://",          "snapshot://",   "ssh://",
+                                         "token_usage://"};
   constexpr std::string_view kNames[] = {"account-identity-changed",
                                          "account://device-presence",
                                          "account://login-state",
@@ -123,6 +124,7 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "backend-event-mcpinteractionrequest",
                                          "backend-event-toolawaitinguserinput",
                                          "brask-kernel://permission-request",
+                                         "brask-memory2://updated",
                                          "brask://automations-changed",
                                          "brask://bg-job-updated",
                                          "brask://chief-alert",
@@ -154,6 +156,7 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "spark://surface-projection",
                                          "workspace-catalog-changed",
                                          "workspace-identity-changed",
+                                         "workspace://persona-reset",
                                          "worktree://changed"};
   const std::string_view name = event.name;
   const auto begins = [&](std::string_view area) { return name.starts_with(area); };

@@ -133,8 +133,8 @@ BackgroundWork::BackgroundWork(Services& services)
       own_work(services.sessions, services.checkpoints, services.reviews,
                std::bind_front(jobs_of, std::ref(jobs))),
       workers(services.roots.user_root / "chat_ai" / "workers.json", services.conversations,
-              services.errands, services.workspaces, services.worker_worktrees, items,
-              services.events) {
+              services.errands, services.workspaces, services.file_routing,
+              services.worker_worktrees, items, services.events) {
   workers.connect_sessions([&services](const std::string& session) {
     services.sessions.delete_session(session, {}, services.events);
   });

@@ -104,7 +104,8 @@ bool concerns_all_windows(const HostEvent& event) {
   constexpr std::string_view kAreas[] = {"collab://",         "config://",     "cron://",
                                          "desktop-card://",   "dispatch://",   "extensions://",
                                          "mobile-gateway://", "model_pool://", "permission://",
-                                         "relay://",          "snapshot://",   "ssh://"};
+                                         "relay://",          "snapshot://",   "ssh://",
+                                         "token_usage://"};
   constexpr std::string_view kNames[] = {"account-identity-changed",
                                          "account://device-presence",
                                          "account://login-state",
@@ -156,6 +157,7 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "spark://surface-projection",
                                          "workspace-catalog-changed",
                                          "workspace-identity-changed",
+                                         "workspace://persona-reset",
                                          "worktree://changed"};
   const std::string_view name = event.name;
   const auto begins = [&](std::string_view area) { return name.starts_with(area); };

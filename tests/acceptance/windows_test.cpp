@@ -40,6 +40,8 @@ TEST_F(WindowsTest, ShowTheSameLists) {
   EXPECT_EQ(first->event("config://changed")["path"], "ai.fingerprint_browser");
   second.result("ssh_delete_connection", {{"connectionId", "c"}});
   first->event("ssh://connections-changed");
+  second.result("reset_token_usage");
+  first->event("token_usage://reset");
   const TestRepository project;
   project.write("a", "1");
   second.result("git_add_files",

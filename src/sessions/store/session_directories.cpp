@@ -207,15 +207,23 @@ void complete_host(const ScopeRegistry& registry, SessionScope& scope) {
 
 SessionDirectories::SessionDirectories(const WorkspaceStore& workspaces)
     : roots_(workspaces.roots()), root_(roots_.user_root / "sessions"), workspaces_(workspaces) {
-  attempt<Failure>("sessions", "", [&] {
-    if (auto stored = read_json_file<ScopeRegistry>(root_ / "scopes.json")) {
-      known_.lock()->registry = *std::move(stored);
-    }
-  });
+  hear_others();
+}
+
+void SessionDirectories::hear_others() const {
+  const fs::path path = root_ / "scopes.json";
+  const auto stamp = json_file_stamp(path);
+  if (!stamp || stamp == known_.lock()->heard) return;
+  std::optional<ScopeRegistry> stored;
+  attempt<Failure>("sessions", "", [&] { stored = read_json_file<ScopeRegistry>(path); });
+  const auto known = known_.lock();
+  if (stored) add_missing(known->registry, *stored);
+  known->heard = stamp;
 }
 
 SessionScope SessionDirectories::complete(SessionScope scope) const {
   complete_from(workspaces_, scope);
+  if (scope.is_remote() || !scope.workspace_path) hear_others();
   const auto known = known_.lock();
   complete_host(known->registry, scope);
   if (!scope.workspace_id || scope.workspace_path) return scope;
@@ -233,6 +241,7 @@ std::string SessionDirectories::bucket_of(const fs::path& directory) {
 
 SessionScope SessionDirectories::scope_of(const fs::path& directory) const {
   const std::string bucket = bucket_of(directory);
+  hear_others();
   SessionScope scope;
   const auto known = known_.lock();
   const auto id = known->registry.bucket_ids.find(bucket);
@@ -339,17 +348,15 @@ void SessionDirectories::save() {
     return known->saved == known->changes;
   };
   if (is_saved()) return;
-  const auto written = written_.lock();
+  const auto alone = saving_.lock();
   if (is_saved()) return;  // by whoever had it before, together with his own
   const fs::path path = root_ / "scopes.json";
   const auto lock = lock_json_file(path);
   std::optional<ScopeRegistry> of_others;
-  if (const auto stamp = json_file_stamp(path); !stamp || stamp != *written) {
-    try {
-      of_others = read_json_file<ScopeRegistry>(path).value_or(ScopeRegistry());
-    } catch (const Failure& failure) {
-      set_aside(path, failure.what());
-    }
+  try {
+    of_others = read_json_file<ScopeRegistry>(path);
+  } catch (const Failure& failure) {
+    set_aside(path, failure.what());
   }
   Json merged;
   std::uint64_t saved = 0;
@@ -360,7 +367,6 @@ void SessionDirectories::save() {
     saved = known->changes;
   }
   atomic_write_json(path, merged);
-  *written = json_file_stamp(path);
   known_.lock()->saved = saved;
 }
 

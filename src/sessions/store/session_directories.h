@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_guarded.h"
+#include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/files/json_file.h"
 #include "sessions/records/session_files.h"
@@ -67,9 +67,13 @@ class SessionDirectories {
   bool shares_sessions(const std::filesystem::path& older, const std::string& workspace) const;
   void remember(const std::string& bucket, const SessionScope& scope);
   void save();
+  // Takes in what other windows have saved since: one may have found out which machine a connection
+  // leads to, and the chats there lie by its name.
+  void hear_others() const;
 
   struct Known {
     ScopeRegistry registry;
+    std::optional<JsonFileStamp> heard;  // "scopes.json" as it was read last
     std::uint64_t changes = 0;
     std::uint64_t saved = 0;  // how many of them
   };
@@ -77,8 +81,8 @@ class SessionDirectories {
   const StorageRoots roots_;
   const std::filesystem::path root_;
   const WorkspaceStore& workspaces_;
-  Guarded<Known> known_;
-  FairGuarded<std::optional<JsonFileStamp>> written_;  // "scopes.json" as this process left it
+  mutable Guarded<Known> known_;
+  FairMutex saving_;
   // The sessions at the older places of workspaces, by their paths, when all were their own.
   mutable Guarded<std::map<std::string, std::vector<std::filesystem::path>>> unshared_;
 };

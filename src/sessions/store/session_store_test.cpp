@@ -463,6 +463,7 @@ TEST_F(SessionStoreTest, FindsTheDirectoryOfAWorkspaceFromWhatIsKnownOfIt) {
   create(later, "Far", remote);
   remote.remote_ssh_host.reset();
   EXPECT_THAT(names(later.list_sessions(remote)), ElementsAre("Far"));
+  EXPECT_THAT(names(store.list_sessions(remote)), ElementsAre("Far")) << "in the first window";
 
   // Without a path there is a bucket, whose name is safe whatever the id is.
   create(later, "Odd", {.workspace_id = "../odd"});

@@ -152,6 +152,9 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
     if (!view.worktree_path) {
       throw Failure("Isolated worker requires a Git 'workspaceRoot' or 'worktreePath'");
     }
+    // A project on another machine would get a tree of what this one has at the same path.
+    places_.local_root("An isolated worker", {{"workspaceId", view.workspace_id},
+                                              {"workspacePath", *view.worktree_path}});
     worktree = worktrees_.create({.place = *view.worktree_path,
                                   .worker_id = view.id,
                                   .branch = view.branch.value_or(view.title),

@@ -20,6 +20,7 @@
 #include "work/workers/watched_errand.h"
 #include "work/workers/worker_records.h"
 #include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
@@ -31,12 +32,13 @@ class Workers {
  public:
   // All have to outlive it.
   Workers(const std::filesystem::path& file, FindConversation find, Errands& errands,
-          const WorkspaceStore& workspaces, WorkerWorktrees& worktrees, const ItemLedger& items,
-          const EventBus& events)
+          const WorkspaceStore& workspaces, const FileRouting& places, WorkerWorktrees& worktrees,
+          const ItemLedger& items, const EventBus& events)
       : file_(file, {.mode = kOwnerOnly}),
         find_(std::move(find)),
         errands_(errands),
         workspaces_(workspaces),
+        places_(places),
         worktrees_(worktrees),
         items_(items),
         events_(events) {}
@@ -138,6 +140,7 @@ class Workers {
   const FindConversation find_;
   Errands& errands_;
   const WorkspaceStore& workspaces_;
+  const FileRouting& places_;
   WorkerWorktrees& worktrees_;
   const ItemLedger& items_;
   const EventBus events_;

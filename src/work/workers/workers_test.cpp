@@ -4,9 +4,11 @@
 
 #include <fstream>
 
+#include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 #include "chat/queues/scripted_conversation.h"
+#include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
 namespace {
@@ -14,15 +16,37 @@ namespace {
 struct WorkersTest : testing::Test {
   const TemporaryDirectory files;
   const EventBus events{32};
-  const WorkspaceStore workspaces{StorageRoots::from_user_root(files / "user")};
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files / "user")};
+  const WorkspaceExtState elsewhere{workspace_ext_state_path(workspaces.roots())};
+  const FileRouting places{workspaces, elsewhere};
   const FindConversation find{
       [](auto&, auto&) { return std::make_shared<ScriptedConversation>(); }};
   TurnQueue queue{files / "queue.json", find, events};
   Errands errands{find, queue};
   WorkerWorktrees worktrees;
   const ItemLedger items{files / "items.db"};
-  Workers workers{files / "workers.json", find, errands, workspaces, worktrees, items, events};
+  Workers workers{
+      files / "workers.json", find, errands, workspaces, places, worktrees, items, events};
 };
+
+TEST_F(WorkersTest, GetNoTreeHereOfAProjectOnAnotherMachine) {
+  const TestRepository project;  // has the same path as the one there
+  project.commit();
+  const std::string path = project.path();
+  write_json_file(
+      elsewhere.path(),
+      Json{{"remoteWorkspaces", {{"there", {{"rootPath", path}, {"connectionId", "c1"}}}}}});
+  const auto start = [&](std::optional<std::string> workspace) {
+    workers.start(
+        {.title = "Patch", .workspace_id = workspace, .workspace_root = path, .isolate = true},
+        false);
+  };
+  EXPECT_THROW(start("there"), Failure);
+  EXPECT_THROW(start(std::nullopt), Failure);
+  EXPECT_EQ(project.git({"branch", "--list", "brask/*"}), "");
+  start(open_workspace_path(workspaces, path).id);
+  EXPECT_NE(project.git({"branch", "--list", "brask/*"}), "");
+}
 
 // Another window may stay open for days.
 TEST_F(WorkersTest, AreInterruptedAsSoonAsTheirProcessIsGone) {

@@ -97,26 +97,47 @@ void keep_apart(const std::string& worktree, const std::string& from) {
 }
 
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
-                                        const std::string& commit,
-                                        const std::optional<std::string>& branch) {
-  remove_crash_remains(root);
-  forget_apart_trees(root);
-  const bool was_there = !is_missing(path);
-  const bool has_branch = branch && branch_exists(root, *branch);
-  const TreeInTheMaking record(path);
+                                        const std::string& start,
+                                        std::optional<std::string> new_branch) {
+  {
+    const auto turn = lock_repository(root);
+    remove_crash_remains(root);
+    forget_apart_trees(root);
+  }
   const ItsPrograms runs = programs_unasked(root);
   const std::string hooks = runs == ItsPrograms::all ? PanelGit(root).own_hooks() : "/dev/null";
-  if (runs == ItsPrograms::filters) fs::create_directories(path);  // a cage opens to what is there
-  Output added;
-  try {  // hooks and filters may take long
-    added = project_git(root,
-                        {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path,
-                         has_branch ? *branch : commit},
-                        {.changes = true, .runs = runs, .writes = {path}});
-  } catch (const Cancelled&) {
+  const TreeInTheMaking record(path);
+  // A cage opens to what is there.
+  if (!fs::create_directories(path) && !fs::is_empty(path)) throw Failure(path + " isn't empty");
+  try {
+    const Output added =
+        project_git(root, {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path, start},
+                    {.changes = true, .runs = runs, .writes = {path}});
     const CancelShield shield;
-    // Git ends behind our back, and may still write for a moment.
-    for (int tries = 50; !was_there && remove_worktree(root, path) && tries > 0; --tries) {
+    const auto reason = [&](const Output& output) {
+      const std::string complaint = git_complaint(output);
+      return reason_unasked(root, complaint.empty() ? output.status.describe() : complaint);
+    };
+    if (!added.status.success()) {
+      // Git ends as its post-checkout hook does, when all is made already.
+      const bool is_made = !is_missing(path + "/.git");
+      const Output state = is_made ? project_git(path, {"status", "--porcelain", "-uno"}) : added;
+      if (!state.status.success() || !state.text.empty()) throw Failure(reason(added));
+      log_warning("changes",
+                  "Git made the working tree " + path + " and complained: " + reason(added));
+    }
+    if (new_branch) {
+      const auto turn = lock_repository(root);
+      new_branch = free_branch(root, *new_branch);
+      const Output begun =
+          project_git(path, {"switch", "--quiet", "--no-track", "-c", *new_branch}, kChanges);
+      if (!begun.status.success()) throw Failure(reason(begun));
+    }
+  } catch (...) {
+    const CancelShield shield;
+    const auto turn = lock_repository(root);
+    // Git that was cancelled ends behind our back, and may still write for a moment.
+    for (int tries = 50; remove_worktree(root, path) && tries > 0; --tries) {
       sleep_for(std::chrono::milliseconds(100));
       std::error_code is_in_use;
       fs::remove_all(path, is_in_use);
@@ -124,35 +145,8 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     throw;
   }
   const CancelShield shield;
-  const auto reason = [&](const Output& output) {
-    const std::string complaint = git_complaint(output);
-    return reason_unasked(root, complaint.empty() ? output.status.describe() : complaint);
-  };
-  if (!added.status.success() && (was_there || is_missing(path + "/.git"))) {
-    std::error_code is_in_use;
-    if (!was_there) fs::remove(path, is_in_use);
-    return reason(added);
-  }
-  if (!added.status.success()) {
-    // Git ends as its post-checkout hook does, when all is made already.
-    const Output state = project_git(path, {"status", "--porcelain", "--untracked-files=no"});
-    if (!state.status.success() || !state.text.empty()) {
-      remove_worktree(root, path);
-      return reason(added);
-    }
-    log_warning("changes",
-                "Git made the working tree " + path + " and complained: " + reason(added));
-  }
-  if (branch && !has_branch) {
-    const Output begun =
-        project_git(path, {"switch", "--quiet", "--no-track", "-c", *branch}, kChanges);
-    if (!begun.status.success()) {
-      remove_worktree(root, path);
-      return reason(begun);
-    }
-  }
   keep_apart(path, root);
-  return std::nullopt;
+  return new_branch;
 }
 
 std::optional<std::string> remove_worktree(const std::string& root, const std::string& path,

@@ -32,8 +32,8 @@ Output project_git(const std::string& directory, std::vector<std::string> argume
 // outside of any.
 GitDirectories repository_around(const std::string& path);
 
-// Whoever changes the working trees or branches of the repository around a path, chats' and
-// workers' alike, waits here for others who do.
+// Whoever names branches of the repository around a path, or removes working trees there, waits
+// here for others who do. To be held for moments: never while hooks of the user's may run.
 KeyedMutex<std::string>::Held lock_repository(const std::string& path);
 
 // What git may start in a project when we work there ourselves, and nobody is there to be asked:
@@ -54,14 +54,15 @@ std::string free_branch(const std::string& root, std::string name);
 // Whether we have given a branch that name.
 bool is_own_branch(std::string_view name);
 
-// Makes a working tree, and sets it apart (base/git/apart_tree): on that branch, if one is named,
-// which begins at the commit when it isn't there yet. Only hooks of the project itself run. One
-// that complains afterwards changes nothing. Where the tree isn't whole, or gets no such branch, it
-// goes again, and git's reason comes back. A new branch comes second: whose a working tree is can
-// be told by its name, when a crash comes. When this is cancelled nothing is left, either.
+// Makes a working tree at a place where nothing is yet, and sets it apart (base/git/apart_tree). It
+// begins at a commit, or on a branch that is there. A new branch gets the next free name, which
+// comes back. Only hooks of the project itself run. One that complains afterwards changes nothing.
+// Where the tree isn't whole, or gets no branch, it goes again, and the Failure has git's reason. A
+// new branch comes second: whose a working tree is can be told by its name, when a crash comes.
+// When this is cancelled nothing is left, either. It locks the repository by itself.
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
-                                        const std::string& commit,
-                                        const std::optional<std::string>& branch);
+                                        const std::string& start,
+                                        std::optional<std::string> new_branch = {});
 
 // Does for a working tree of ours what add_worktree() does for new ones: sets it apart, and notes
 // from which it was made. An earlier version may have made it. Never fails.

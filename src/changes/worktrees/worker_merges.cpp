@@ -205,7 +205,8 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   if (project.empty()) throw Failure(kUnverified);
   std::optional<WorkerWorktree> tree;
   if (!is_gone(noted)) tree = verify(noted);
-  const auto turn = lock_repository(project);
+  // Hooks of the user's may take minutes, and only other merges wait for that.
+  const auto turn = merging_.lock(repository_around(project).own);
   if (tree) check_branch(noted, *tree);
   const LockedFiles alone = lock_for_git(project, true);
 
@@ -221,10 +222,10 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     now = look_at(noted, reviewed->source_commit);
   } catch (const Failure&) {  // then it isn't what was reviewed, either
   }
-  if (now != reviewed) {
-    return {Kind::changed,
-            "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
-  }
+  const MergeOutcome changed = {
+      Kind::changed,
+      "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
+  if (now != reviewed) return changed;
   const auto conflict = [&](const std::vector<std::string>& files, const std::string& start) {
     return MergeOutcome{
         Kind::conflict,
@@ -278,10 +279,14 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       is_beside
           ? make_merge(project, merge.after, {commit_of(project, target), work}, message, programs)
           : work;
-  if (work != now->source_commit && tree) {
-    git(tree->path, {"switch", "--quiet", "-C", branch, work}, kWritesFiles);
-  } else if (work != now->source_commit && branch_exists(project, branch)) {
-    git(project, {"update-ref", "refs/heads/" + branch, work}, kChanges);
+  if (work != reviewed->source_commit && branch_exists(project, branch)) {
+    // Somebody may have committed there while the hook ran.
+    const Output moved = try_git(
+        project, {"update-ref", "refs/heads/" + branch, work, reviewed->source_commit}, kChanges);
+    if (!moved.status.success()) return changed;
+    if (tree && is_moved) {
+      git(tree->path, {"read-tree", "-m", "-u", reviewed->source_commit, work}, kWritesFiles);
+    }
   }
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
@@ -412,8 +417,12 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
 
 void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
   const auto turn = lock_repository(project);
+  const std::string id = worker_worktree_id(worker_id);
+  const fs::path folder = repository_around(project).top / kWorkerFolder;
+  std::error_code has_files;  // where git hadn't begun yet there is only a place for them
+  if (fs::remove(folder / id, has_files)) fs::remove(folder, has_files);
   for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
-    if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
+    if (it.is_main || fs::path(it.path).filename() != id) continue;
     if (has_changes(it.path)) continue;
     const std::string branch = it.branch.value_or("");
     const bool is_unused = is_own_branch(branch) && !has_work(project, branch);

@@ -101,7 +101,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.root = canonical_text(or_say("Target directory is not a Git repository", [&] {
     return git(wish.place, {"rev-parse", "--show-toplevel"});
   }));
-  const auto turn = lock_repository(made.root);
+  std::optional turn = lock_repository(made.root);
   const fs::path folder = folder_in(made.root);
   const std::string left = wish.left_branch.value_or("");
   const bool goes_on = !left.empty() && branch_exists(made.root, left);
@@ -129,10 +129,9 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
     return fs::exists(fs::symlink_status(folder / name));
   });
-  made.branch = goes_on ? left
-                        : free_branch(made.root,
-                                      worker_branch_name(wish.branch.value_or(""), wish.worker_id));
   made.path = folder / made.id;
+  fs::create_directory(made.path);  // so nobody else takes it
+  turn.reset();
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
   const CancelToken making = CancelToken::current().child();
   const auto closer = spawn([&] {
@@ -140,16 +139,20 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     sleep_for(kLastMoment);
     making.cancel();
   });
-  std::optional<std::string> reason;
-  try {
-    const UseToken use(making);
-    reason = add_worktree(made.root, made.path, made.base_commit, made.branch);
-  } catch (const Cancelled&) {
-    throw_if_cancelled();
-    reason = "Brask was closed meanwhile";
-  }
-  if (reason) throw Failure(std::string(kFailed) + ": " + *reason);
+  made.branch = or_say(kFailed, [&] {
+    try {
+      const UseToken use(making);
+      if (goes_on) add_worktree(made.root, made.path, left);
+      return goes_on ? left
+                     : *add_worktree(made.root, made.path, made.base_commit,
+                                     worker_branch_name(wish.branch.value_or(""), wish.worker_id));
+    } catch (const Cancelled&) {
+      throw_if_cancelled();
+      throw Failure("Brask was closed meanwhile");
+    }
+  });
   const CancelShield shield;
+  turn.emplace(lock_repository(made.root));
   made.path = canonical_text(made.path);
   made.directory = inside == "." ? made.path : (fs::path(made.path) / inside).native();
   try {

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/async/fair_mutex.h"
 #include "base/async/watched.h"
 
 namespace brask {
@@ -150,6 +151,7 @@ class WorkerWorktrees {
 
  private:
   Watched<bool> closing_{false};
+  KeyedMutex<std::filesystem::path> merging_;  // by the git directory of the checkout
 };
 
 struct WorktreeDifferences {

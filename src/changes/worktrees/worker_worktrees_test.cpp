@@ -593,6 +593,40 @@ TEST(WorkerMerges, FollowTheRulesOfTheProjectWhenTheUserApproves) {
 
 // Agents and the user do what they like, in an order that --gtest_random_seed tells. What he keeps
 // stays, and what he refuses or removes is gone.
+// Such a hook may run all tests of the project.
+TEST(WorkerMerges, HoldUpNobodyWhileAHookRuns) {
+  MergedProject it;
+  const NotedWorktree mine = it.work_on("a", "A\n"), other = it.work_on("b", "B\n");
+  const std::string wait = "touch .git/$(basename $0); until [ -e .git/go ]; do sleep 0.1; done";
+  const auto has_begun = [&](const char* hook) {
+    while (!fs::exists(it.work / ".git" / hook)) sleep_for(std::chrono::milliseconds(10));
+  };
+  it.add_hook("commit-msg", wait);
+  auto merging = spawn([&] { return it.merge(mine); });
+  has_begun("commit-msg");
+  it.worktrees.discard(other);
+  EXPECT_FALSE(fs::exists(other.path));
+  // He goes on with his work after all.
+  std::ofstream(mine.path + "/late") << "late\n";
+  it.work.git({"-C", mine.path, "add", "late"});
+  it.work.git({"-C", mine.path, "commit", "--no-verify", "-qm", "Late"});
+
+  it.add_hook("post-checkout", "cd " + it.work.path().native() + "; " + wait);
+  auto making = spawn([&] { it.work_on("b", "B2\n"); });
+  has_begun("post-checkout");
+  fs::remove(it.work / ".git/hooks/post-checkout");
+  EXPECT_TRUE(fs::exists(
+      it.worktrees.create({.place = it.work.path(), .worker_id = "c", .branch = "C"}).path));
+  EXPECT_FALSE(merging.finished() || making.finished());
+  it.work.write(it.work / ".git/go", "");
+  making.join();
+  EXPECT_EQ(merging.join().kind, MergeOutcome::Kind::changed);
+  EXPECT_EQ(it.work.git({"show", mine.branch + ":late"}), "late");
+  fs::remove(it.work / ".git/hooks/commit-msg");
+  EXPECT_EQ(it.merge(mine).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(read_file(it.work / "late"), "late\n");
+}
+
 TEST(WorkerMerges, LeaveTheUserWithWhatHeWanted) {
   MergedProject it;
   std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));

@@ -25,7 +25,6 @@
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/local_changes.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "settings/config/global_config.h"
 #include "settings/earlier_layouts.h"

@@ -46,8 +46,8 @@ void look_at(WorktreeSummary& summary) {
   summary.has_unpublished_commits = !summary.branch && has_loose_commits(summary.path);
   // One of ours may go by itself, so all that would be lost with it counts.
   const bool is_ours = summary.lifecycle != WorktreeLifecycle::external && !summary.is_main;
-  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path) ||
-                  (is_ours && !ignored_files(summary.path).empty());
+  summary.dirty = summary.has_unpublished_commits ||
+                  (is_ours ? has_unsaved_work(summary.path) : has_changes(summary.path));
 }
 
 // A disk that doesn't answer holds up nobody for longer.
@@ -296,10 +296,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
     return std::string(trim(found.text));
   };
   const std::string now = commit(root, PanelGit(root).branch_first(base));
-  if (now.empty() || is_missing(entry.path) ||
-      project_git(entry.path, {"merge-base", "--is-ancestor", now, "HEAD"}).status.success()) {
-    return "";
-  }
+  if (now.empty() || is_missing(entry.path) || has_commit(entry.path, "HEAD", now)) return "";
   const auto stays = [&](const std::string& why) {
     return fill_in("The chat still works on {}, and {} is {} by now: {}",
                    commit(entry.path, "HEAD").substr(0, 12), base, now.substr(0, 12), why);

@@ -25,8 +25,27 @@ inline const GitOptions kChanges{.changes = true},
     kWritesFiles{.changes = true, .fills_tree = true};
 
 // What git wrote and how it ended, well or not.
+Output try_git(const std::string& directory, std::vector<std::string> arguments,
+               const GitOptions& options = {});
+
+// The same for commands of chats: a failure is one of worktree_failure().
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
                    const GitOptions& options = {});
+
+// What git wrote, without the end of its last line. Throws Failure when it doesn't succeed.
+std::string git(const std::string& directory, std::vector<std::string> arguments,
+                const GitOptions& options = {});
+
+// The id of the commit that a revision means, and of its tree.
+std::string commit_of(const std::string& directory, const std::string& revision);
+std::string tree_of(const std::string& directory, const std::string& revision);
+
+// "git merge failed (exit status: 1): …"
+std::string git_failure(const std::string& command, const Output& output);
+
+// Whoever commits needs a name; most users have one.
+std::vector<std::string> with_identity(const std::string& directory,
+                                       std::vector<std::string> command);
 
 // Where git keeps what belongs to the working tree that a path is in. Asks no git; throws Failure
 // outside of any.
@@ -48,11 +67,28 @@ std::string project_root(const std::string& path);
 
 bool branch_exists(const std::string& root, const std::string& branch);
 
-// The name of a new branch, such as "brask/fix-login", or the next that isn't taken. Where a branch
-// has the name of its first part, git has no room below that: then it is "brask-work/fix-login".
-std::string free_branch(const std::string& root, std::string name);
 // Whether we have given a branch that name.
 bool is_own_branch(std::string_view name);
+
+// Where git notes for a worker's branch at which commit of which branch it began. That goes with
+// the branch.
+std::string start_setting(const std::string& branch);
+
+// The full name of the branch that a checkout is on; empty when there is none.
+std::string current_ref(const std::string& directory);
+// "main" for "refs/heads/main".
+std::string branch_name(std::string_view ref);
+
+bool has_commit(const std::string& project, const std::string& revision, const std::string& commit);
+// Whether there is such a branch with commits that the target lacks. Also when git can't tell.
+bool has_unmerged(const std::string& project, const std::string& branch, const std::string& target);
+
+// Where a worker's branch began. Both are empty when nobody has noted it.
+struct BranchStart {
+  std::string commit;
+  std::string ref;
+};
+BranchStart start_of(const std::string& directory, const std::string& branch);
 
 // Makes a working tree at a place where nothing is yet, and sets it apart (base/git/apart_tree). It
 // begins at a commit, or on a branch that is there. A new branch gets the next free name, which
@@ -75,6 +111,11 @@ void keep_apart(const std::string& worktree, const std::string& from);
 // are its branch's.
 std::optional<std::string> remove_worktree(const std::string& root, const std::string& path,
                                            bool force = true);
+
+// Removes a working tree with all that is in it, and a branch, unless that is checked out
+// elsewhere. What is gone already doesn't matter. Throws Failure when any of it stays.
+void remove_with_branch(const std::string& root, const std::string& path,
+                        const std::string& branch);
 
 // The name, or else with the first number from 2 on with which it isn't taken.
 std::string free_name(const std::string& name, const auto& is_taken) {

@@ -15,6 +15,7 @@
 #include "base/git/worktree_list.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
@@ -24,7 +25,6 @@
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/local_changes.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "settings/config/global_config.h"
 #include "settings/earlier_layouts.h"
@@ -267,7 +267,11 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                      repository, label_of(project) + "-" + id.substr(0, 8));
   const auto give_up = [&](const ClaimedWorktree& it) {
     attempt("changes", "The working tree " + it.path + " stays", [&] {
-      remove_with_branch(project, it.path, it.branch.value_or(""));
+      const auto turn = lock_repository(project);
+      remove_with_branch(project, it.path,
+                         it.branch             ? *it.branch
+                         : is_missing(it.path) ? ""
+                                               : branch_name(current_ref(it.path)));
       change(registry, project, [&](ClaimedWorktrees& all) { all.forget(it.worktree_id); });
     });
   };
@@ -276,26 +280,25 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
   for (const ClaimedWorktree& it : known->worktrees) {
     if (it.claimed_by == wish.claim && !known->has_receipt(it.worktree_id)) give_up(it);
   }
-  const std::string branch =
-      free_branch(project, std::string(trim(settings.branch_prefix)) + wish.task);
-  const ClaimedWorktree made = {.worktree_id = id,
-                                .path = path,
-                                .base_ref = base,
-                                .base_commit = commit,
-                                .branch = branch,
-                                .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
-                                .claimed_by = wish.claim};
+  ClaimedWorktree made = {.worktree_id = id,
+                          .path = path,
+                          .base_ref = base,
+                          .base_commit = commit,
+                          .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
+                          .claimed_by = wish.claim};
   change(registry, project, [&](ClaimedWorktrees& all) { all.worktrees.push_back(made); });
   try {
-    if (const auto reason = add_worktree(source, path, commit, branch)) {
-      throw Failure("Failed to create a working tree: " + *reason);
-    }
+    made.branch = or_say("Failed to create a working tree", [&] {
+      return add_worktree(source, path, commit,
+                          std::string(trim(settings.branch_prefix)) + wish.task);
+    });
     if (wish.copy_local_changes) copy_local_changes(source, path, commit);
     const CancelShield shield;  // it is known whether there is one
     change(registry, project, [&](ClaimedWorktrees& all) {
       Json kept = receipt;
       kept.set("worktree_id", id);
       all.receipts[wish.request_id] = std::move(kept);
+      if (ClaimedWorktree* const known = all.find(id)) known->branch = made.branch;
     });
   } catch (...) {
     const CancelShield shield;
@@ -326,6 +329,7 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
     const auto catalogs = sessions_.catalogs();
     for (const ClaimedWorktree& tree : old) {
       // Nobody claims one meanwhile: create() alone does that, and one at a time.
+      const auto turn = lock_repository(project);
       if (is_in_use(catalogs, tree.path) || has_unsaved_work(tree.path) ||
           remove_worktree(project, tree.path, false)) {
         continue;

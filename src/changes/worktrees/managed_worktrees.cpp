@@ -46,8 +46,8 @@ void look_at(WorktreeSummary& summary) {
   summary.has_unpublished_commits = !summary.branch && has_loose_commits(summary.path);
   // One of ours may go by itself, so all that would be lost with it counts.
   const bool is_ours = summary.lifecycle != WorktreeLifecycle::external && !summary.is_main;
-  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path) ||
-                  (is_ours && !ignored_files(summary.path).empty());
+  summary.dirty = summary.has_unpublished_commits ||
+                  (is_ours ? has_unsaved_work(summary.path) : has_changes(summary.path));
 }
 
 // A disk that doesn't answer holds up nobody for longer.
@@ -131,18 +131,20 @@ Json ManagedWorktrees::status(const std::string& path) const {
   return status;
 }
 
-CreatedWorktree ManagedWorktrees::create(const std::string& root, const NewWorktree& wish) {
-  const auto turn = lock_repository(root);
-  return create_locked(root, wish);
-}
-
-CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const NewWorktree& wish) {
+CreatedWorktree ManagedWorktrees::create(const std::string& root, const NewWorktree& wish,
+                                         const std::optional<std::string>& session) {
+  const std::string id = "wt-" + new_hex_id().substr(0, 8);
+  const auto once = making_.lock("for request " + wish.request_id.value_or(id));
   if (wish.request_id) {
+    const auto turn = lock_repository(root);  // nobody removes it meanwhile
     const auto registry = registry_.get();
     const auto receipt = registry->request_receipts.find(*wish.request_id);
     const auto* entry =
         receipt == registry->request_receipts.end() ? nullptr : registry->find(receipt->second);
     if (entry && entry->project_workspace_path == root) {
+      change(entry->worktree_id, [&](auto& it) {
+        if (session) add_once(it.session_ids, *session);
+      });
       return {one(root, entry->worktree_id, missing_id(entry->worktree_id)), target_of(*entry)};
     }
   }
@@ -156,13 +158,14 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
         fill_in("Cannot resolve base ref '{}': {}", base, git_complaint(commit)));
   }
   RegisteredWorktree entry = {
-      .worktree_id = "wt-" + new_hex_id().substr(0, 8),
+      .worktree_id = id,
       .project_workspace_id = wish.project_workspace_id,
       .project_workspace_path = root,
       .base_ref = wish.base_ref,
       .base_commit = std::string(trim(commit.text)),
       .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
   };
+  if (session) entry.session_ids = {*session};
   try {
     fs::create_directories(checkouts_);
     entry.path = canonical_workspace_root_norm(checkouts_) + "/" + entry.worktree_id;
@@ -173,23 +176,24 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
   if (wish.task_slug) {
     constexpr std::size_t kMostCharacters = 40;
     const std::string slug = branch_words(*wish.task_slug, kMostCharacters);
-    entry.branch = free_branch(root, "brask/" + (slug.empty() ? entry.worktree_id : slug));
+    entry.branch = "brask/" + (slug.empty() ? id : slug);
   }
-  if (const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch)) {
+  try {
+    entry.branch = add_worktree(root, entry.path, entry.base_commit, entry.branch);
+  } catch (const std::exception& failure) {
     // In a cage not all filters can work.
     const bool is_strange = strange_part(root, ItsPrograms::all_but_hooks).has_value();
     throw worktree_failure(is_strange ? "repository_untrusted" : "git_failed",
-                           "git worktree add failed: " + *reason);
+                           std::string("git worktree add failed: ") + failure.what());
   }
 
   // What is made is also written down.
   const CancelShield shield;
   registry_.change([&](WorktreeRegistry& registry) {
     registry.entries.push_back(entry);
-    if (wish.request_id) registry.request_receipts[*wish.request_id] = entry.worktree_id;
+    if (wish.request_id) registry.request_receipts[*wish.request_id] = id;
   });
-  return {one(root, entry.worktree_id,
-              fill_in("Created worktree '{}' not found in git list", entry.worktree_id)),
+  return {one(root, id, fill_in("Created worktree '{}' not found in git list", id)),
           target_of(entry), true};
 }
 
@@ -246,13 +250,19 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
 }
 
 WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::string& id) {
-  const auto turn = lock_repository(root);
+  const auto once = making_.lock("again " + id);
   const RegisteredWorktree entry = registered(root, id);
-  if (is_missing(entry.path)) {
-    remove_worktree(root, entry.path);  // git still knows it
-    const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch);
-    if (reason) throw worktree_failure("git_failed", "Failed to recreate worktree: " + *reason);
-  }
+  if (is_missing(entry.path)) try {
+      std::optional turn = lock_repository(root);
+      remove_worktree(root, entry.path);  // git still knows it
+      turn.reset();
+      const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
+      add_worktree(root, entry.path, has_branch ? *entry.branch : entry.base_commit,
+                   has_branch ? std::nullopt : entry.branch);
+    } catch (const std::exception& failure) {
+      throw worktree_failure("git_failed",
+                             std::string("Failed to recreate worktree: ") + failure.what());
+    }
   return one(root, id, "Recreated worktree not listed");
 }
 
@@ -286,10 +296,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
     return std::string(trim(found.text));
   };
   const std::string now = commit(root, PanelGit(root).branch_first(base));
-  if (now.empty() || is_missing(entry.path) ||
-      project_git(entry.path, {"merge-base", "--is-ancestor", now, "HEAD"}).status.success()) {
-    return "";
-  }
+  if (now.empty() || is_missing(entry.path) || has_commit(entry.path, "HEAD", now)) return "";
   const auto stays = [&](const std::string& why) {
     return fill_in("The chat still works on {}, and {} is {} by now: {}",
                    commit(entry.path, "HEAD").substr(0, 12), base, now.substr(0, 12), why);
@@ -323,7 +330,8 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
 
 CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::string& session,
                                        const NewWorktree& wish, SessionHold& hold) {
-  const auto turn = lock_repository(root);
+  const auto once = making_.lock("for chat " + session);
+  std::optional turn = lock_repository(root);
   const auto registry = registry_.get();
   for (RegisteredWorktree entry : registry->entries) {
     if (entry.project_workspace_path != root || !std::ranges::count(entry.session_ids, session)) {
@@ -339,9 +347,8 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
     add_entry(summary, entry);
     return {std::move(summary), target_of(entry), false, std::move(notice)};
   }
-  CreatedWorktree created = create_locked(root, wish);
-  change(created.worktree.worktree_id, [&](auto& it) { add_once(it.session_ids, session); });
-  return created;
+  turn.reset();
+  return create(root, wish, session);
 }
 
 std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,

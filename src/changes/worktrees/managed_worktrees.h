@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "base/async/fair_mutex.h"
 #include "base/files/saved_document.h"
 #include "changes/rewind/session_hold.h"
 #include "changes/worktrees/worktree_records.h"
@@ -50,7 +51,9 @@ class ManagedWorktrees {
   // What a directory is, for the application.
   Json status(const std::string& path) const;
 
-  CreatedWorktree create(const std::string& root, const NewWorktree& wish);
+  // For that session, if any.
+  CreatedWorktree create(const std::string& root, const NewWorktree& wish,
+                         const std::optional<std::string>& session = {});
   WorktreeSummary create_branch(const std::string& root, const std::string& id,
                                 const std::string& branch);
   // The worktree stays from now on when its last session has left.
@@ -92,7 +95,6 @@ class ManagedWorktrees {
   }
   // Gives what to tell the user if it can't.
   std::string follow_base(RegisteredWorktree& entry, const std::string& base, SessionHold& hold);
-  CreatedWorktree create_locked(const std::string& root, const NewWorktree& wish);
   std::vector<WorktreeSummary> known(const std::string& root) const;
   WorktreeSummary one(const std::string& root, const std::string& id,
                       const std::string& failure) const;
@@ -103,6 +105,7 @@ class ManagedWorktrees {
   const std::filesystem::path checkouts_;
   // Locked for reading and writing only, never while git runs.
   SavedDocument<WorktreeRegistry> registry_;
+  KeyedMutex<std::string> making_;  // by what for: who asks twice meanwhile gets the same one
   std::function<bool(const std::string& path)> is_at_work_ = [](const auto&) { return false; };
 };
 

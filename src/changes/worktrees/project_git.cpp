@@ -11,10 +11,14 @@
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
 #include "base/git/git_index.h"
+#include "base/git/git_setting.h"
 #include "base/git/trusted.h"
 #include "base/json/json.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
+#include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/trust.h"
@@ -71,14 +75,8 @@ std::string project_root(const std::string& path) {
 }
 
 bool branch_exists(const std::string& root, const std::string& branch) {
-  return project_git(root, {"show-ref", "--verify", "--quiet", "refs/heads/" + branch})
+  return try_git(root, {"show-ref", "--verify", "--quiet", "refs/heads/" + branch})
       .status.success();
-}
-
-std::string free_branch(const std::string& root, std::string name) {
-  const std::size_t slash = name.find('/');
-  if (slash != name.npos && branch_exists(root, name.substr(0, slash))) name.insert(slash, "-work");
-  return free_name(name, [&](const std::string& it) { return branch_exists(root, it); });
 }
 
 bool is_own_branch(std::string_view name) {
@@ -96,27 +94,60 @@ void keep_apart(const std::string& worktree, const std::string& from) {
           });
 }
 
+namespace {
+
+// The name of a new branch, such as "brask/fix-login", or the next that isn't taken. Where a branch
+// has the name of its first part, git has no room below that: then it is "brask-work/fix-login".
+std::string free_branch(const std::string& root, std::string name) {
+  const std::size_t slash = name.find('/');
+  if (slash != name.npos && branch_exists(root, name.substr(0, slash))) name.insert(slash, "-work");
+  return free_name(name, [&](const std::string& it) { return branch_exists(root, it); });
+}
+
+}  // namespace
+
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
-                                        const std::string& commit,
-                                        const std::optional<std::string>& branch) {
-  remove_crash_remains(root);
-  forget_apart_trees(root);
-  const bool was_there = !is_missing(path);
-  const bool has_branch = branch && branch_exists(root, *branch);
-  const TreeInTheMaking record(path);
+                                        const std::string& start,
+                                        std::optional<std::string> new_branch) {
+  {
+    const auto turn = lock_repository(root);
+    remove_crash_remains(root);
+    forget_apart_trees(root);
+  }
   const ItsPrograms runs = programs_unasked(root);
   const std::string hooks = runs == ItsPrograms::all ? PanelGit(root).own_hooks() : "/dev/null";
-  if (runs == ItsPrograms::filters) fs::create_directories(path);  // a cage opens to what is there
-  Output added;
-  try {  // hooks and filters may take long
-    added = project_git(root,
-                        {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path,
-                         has_branch ? *branch : commit},
-                        {.changes = true, .runs = runs, .writes = {path}});
-  } catch (const Cancelled&) {
+  const TreeInTheMaking record(path);
+  // A cage opens to what is there.
+  if (!fs::create_directories(path) && !fs::is_empty(path)) throw Failure(path + " isn't empty");
+  try {
+    const Output added =
+        try_git(root, {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path, start},
+                {.changes = true, .runs = runs, .writes = {path}});
     const CancelShield shield;
-    // Git ends behind our back, and may still write for a moment.
-    for (int tries = 50; !was_there && remove_worktree(root, path) && tries > 0; --tries) {
+    const auto reason = [&](const Output& output) {
+      const std::string complaint = git_complaint(output);
+      return reason_unasked(root, complaint.empty() ? output.status.describe() : complaint);
+    };
+    if (!added.status.success()) {
+      // Git ends as its post-checkout hook does, when all is made already.
+      const bool is_made = !is_missing(path + "/.git");
+      const Output state = is_made ? try_git(path, {"status", "--porcelain", "-uno"}) : added;
+      if (!state.status.success() || !state.text.empty()) throw Failure(reason(added));
+      log_warning("changes",
+                  "Git made the working tree " + path + " and complained: " + reason(added));
+    }
+    if (new_branch) {
+      const auto turn = lock_repository(root);
+      new_branch = free_branch(root, *new_branch);
+      const Output begun =
+          try_git(path, {"switch", "--quiet", "--no-track", "-c", *new_branch}, kChanges);
+      if (!begun.status.success()) throw Failure(reason(begun));
+    }
+  } catch (...) {
+    const CancelShield shield;
+    const auto turn = lock_repository(root);
+    // Git that was cancelled ends behind our back, and may still write for a moment.
+    for (int tries = 50; remove_worktree(root, path) && tries > 0; --tries) {
       sleep_for(std::chrono::milliseconds(100));
       std::error_code is_in_use;
       fs::remove_all(path, is_in_use);
@@ -124,35 +155,8 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     throw;
   }
   const CancelShield shield;
-  const auto reason = [&](const Output& output) {
-    const std::string complaint = git_complaint(output);
-    return reason_unasked(root, complaint.empty() ? output.status.describe() : complaint);
-  };
-  if (!added.status.success() && (was_there || is_missing(path + "/.git"))) {
-    std::error_code is_in_use;
-    if (!was_there) fs::remove(path, is_in_use);
-    return reason(added);
-  }
-  if (!added.status.success()) {
-    // Git ends as its post-checkout hook does, when all is made already.
-    const Output state = project_git(path, {"status", "--porcelain", "--untracked-files=no"});
-    if (!state.status.success() || !state.text.empty()) {
-      remove_worktree(root, path);
-      return reason(added);
-    }
-    log_warning("changes",
-                "Git made the working tree " + path + " and complained: " + reason(added));
-  }
-  if (branch && !has_branch) {
-    const Output begun =
-        project_git(path, {"switch", "--quiet", "--no-track", "-c", *branch}, kChanges);
-    if (!begun.status.success()) {
-      remove_worktree(root, path);
-      return reason(begun);
-    }
-  }
   keep_apart(path, root);
-  return std::nullopt;
+  return new_branch;
 }
 
 std::optional<std::string> remove_worktree(const std::string& root, const std::string& path,
@@ -181,8 +185,7 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
     if (force || (tree && !submodules_in(tree->own).empty())) arguments.emplace_back("--force");
     if (tree && is_half_made(tree->own)) arguments.emplace_back("--force");
     arguments.insert(arguments.end(), {"--", path});
-    const Output removed =
-        project_git(root, std::move(arguments), {.changes = true, .writes = {path}});
+    const Output removed = try_git(root, std::move(arguments), {.changes = true, .writes = {path}});
     // In its cage git leaves the folder itself, which is empty then.
     std::error_code has_files;
     if (!removed.status.success() && !fs::remove(path, has_files)) reason = git_complaint(removed);
@@ -194,6 +197,111 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
   std::error_code is_in_use;  // by others
   if (around.filename() == kWorkerFolder) fs::remove(around, is_in_use);
   return reason;
+}
+
+Output try_git(const std::string& directory, std::vector<std::string> arguments,
+               const GitOptions& options) {
+  const std::string command = arguments.front();
+  return or_say(fill_in("Failed to invoke git {}", command),
+                [&] { return run_git(directory, std::move(arguments), options); });
+}
+
+std::string git_failure(const std::string& command, const Output& output) {
+  return fill_in("git {} failed ({}): {}", command, output.status.describe(),
+                 git_complaint(output));
+}
+
+std::string git(const std::string& directory, std::vector<std::string> arguments,
+                const GitOptions& options) {
+  const std::string command = arguments.front();
+  Output output = try_git(directory, std::move(arguments), options);
+  if (!output.status.success()) throw Failure(git_failure(command, output));
+  output.text.erase(output.text.find_last_not_of("\r\n") + 1);
+  return std::move(output.text);
+}
+
+std::string commit_of(const std::string& directory, const std::string& revision) {
+  return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
+}
+
+std::string tree_of(const std::string& directory, const std::string& revision) {
+  return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{tree}"});
+}
+
+std::string start_setting(const std::string& branch) { return "branch." + branch + ".braskStart"; }
+
+std::string current_ref(const std::string& directory) {
+  const auto branch = repository_around(directory).branch();
+  return branch ? "refs/heads/" + *branch : "";
+}
+
+std::vector<std::string> with_identity(const std::string& directory,
+                                       std::vector<std::string> command) {
+  const std::string known = try_git(directory, {"config", "--name-only", "--get-regexp",
+                                                R"(^user\.(name|email)$)", "[^ ]"})
+                                .text;
+  for (const auto& [name, ours] :
+       {std::pair("user.name", "Brask Worker"), std::pair("user.email", "worker@brask.local")}) {
+    if (known.find(name) != known.npos) continue;
+    command.insert(command.begin(), {"-c", std::string(name) + "=" + ours});
+  }
+  return command;
+}
+
+bool has_commit(const std::string& project, const std::string& revision,
+                const std::string& commit) {
+  return try_git(project, {"merge-base", "--is-ancestor", commit, revision}).status.success();
+}
+
+std::string branch_name(std::string_view ref) {
+  constexpr std::string_view kBranches = "refs/heads/";
+  if (ref.starts_with(kBranches)) ref.remove_prefix(kBranches.size());
+  return std::string(ref);
+}
+
+bool has_unmerged(const std::string& project, const std::string& branch,
+                  const std::string& target) {
+  const std::string ref = "refs/heads/" + branch;  // git also lists those below such a name
+  const Output listed =
+      try_git(project, {"for-each-ref", "--format=%(refname)", "--no-merged=" + target, ref});
+  return !listed.status.success() || listed.text == ref + "\n";
+}
+
+BranchStart start_of(const std::string& directory, const std::string& branch) {
+  const auto git = git_directories(canonical_text(directory));
+  if (!git) return {};
+  const std::string noted = git_setting(settings_directory(git->own) / "config",
+                                        "branch \"" + branch + "\"", "braskStart")
+                                .value_or("");
+  std::string_view rest = noted;
+  std::string commit(take_until(' ', rest));
+  return {std::move(commit), std::string(rest)};
+}
+
+void remove_with_branch(const std::string& root, const std::string& path,
+                        const std::string& branch) {
+  const auto remove_branch = [&] { git(root, {"branch", "-D", "--", branch}, kChanges); };
+  // It goes first where it can: whoever is killed in between leaves a working tree, and the next
+  // one looks for these. Nobody would look for a branch alone.
+  const fs::path top = canonical_text(path);
+  const auto tree = is_missing(path) ? std::nullopt : git_directories(top);
+  if (tree && tree->top == top && !tree->is_first() && tree->branch() == branch &&
+      !fs::exists(tree->own / "locked")) {
+    attempt("changes", "The branch " + branch + " goes after its working tree", [&] {
+      git(path, {"update-ref", "--no-deref", "HEAD", "HEAD"}, kChanges);
+      remove_branch();
+    });
+  }
+  const auto reason = remove_worktree(root, path);
+  // What git refuses to remove is there for somebody.
+  if (reason && !is_missing(path)) {
+    throw Failure(fill_in("The working tree {} stays: {}", path, *reason));
+  }
+  // The user may be at work on the branch. When it went before, another worker may have its name.
+  const std::string ref = "refs/heads/" + branch;
+  const Output found = try_git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
+  if (found.text != ref + "\n") return;
+  or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch), remove_branch);
 }
 
 }  // namespace brask

@@ -25,15 +25,34 @@ inline const GitOptions kChanges{.changes = true},
     kWritesFiles{.changes = true, .fills_tree = true};
 
 // What git wrote and how it ended, well or not.
+Output try_git(const std::string& directory, std::vector<std::string> arguments,
+               const GitOptions& options = {});
+
+// The same for commands of chats: a failure is one of worktree_failure().
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
                    const GitOptions& options = {});
+
+// What git wrote, without the end of its last line. Throws Failure when it doesn't succeed.
+std::string git(const std::string& directory, std::vector<std::string> arguments,
+                const GitOptions& options = {});
+
+// The id of the commit that a revision means, and of its tree.
+std::string commit_of(const std::string& directory, const std::string& revision);
+std::string tree_of(const std::string& directory, const std::string& revision);
+
+// "git merge failed (exit status: 1): …"
+std::string git_failure(const std::string& command, const Output& output);
+
+// Whoever commits needs a name; most users have one.
+std::vector<std::string> with_identity(const std::string& directory,
+                                       std::vector<std::string> command);
 
 // Where git keeps what belongs to the working tree that a path is in. Asks no git; throws Failure
 // outside of any.
 GitDirectories repository_around(const std::string& path);
 
-// Whoever changes the working trees or branches of the repository around a path, chats' and
-// workers' alike, waits here for others who do.
+// Whoever names branches of the repository around a path, or removes working trees there, waits
+// here for others who do. To be held for moments: never while hooks of the user's may run.
 KeyedMutex<std::string>::Held lock_repository(const std::string& path);
 
 // What git may start in a project when we work there ourselves, and nobody is there to be asked:
@@ -48,20 +67,38 @@ std::string project_root(const std::string& path);
 
 bool branch_exists(const std::string& root, const std::string& branch);
 
-// The name of a new branch, such as "brask/fix-login", or the next that isn't taken. Where a branch
-// has the name of its first part, git has no room below that: then it is "brask-work/fix-login".
-std::string free_branch(const std::string& root, std::string name);
 // Whether we have given a branch that name.
 bool is_own_branch(std::string_view name);
 
-// Makes a working tree, and sets it apart (base/git/apart_tree): on that branch, if one is named,
-// which begins at the commit when it isn't there yet. Only hooks of the project itself run. One
-// that complains afterwards changes nothing. Where the tree isn't whole, or gets no such branch, it
-// goes again, and git's reason comes back. A new branch comes second: whose a working tree is can
-// be told by its name, when a crash comes. When this is cancelled nothing is left, either.
+// Where git notes for a worker's branch at which commit of which branch it began. That goes with
+// the branch.
+std::string start_setting(const std::string& branch);
+
+// The full name of the branch that a checkout is on; empty when there is none.
+std::string current_ref(const std::string& directory);
+// "main" for "refs/heads/main".
+std::string branch_name(std::string_view ref);
+
+bool has_commit(const std::string& project, const std::string& revision, const std::string& commit);
+// Whether there is such a branch with commits that the target lacks. Also when git can't tell.
+bool has_unmerged(const std::string& project, const std::string& branch, const std::string& target);
+
+// Where a worker's branch began. Both are empty when nobody has noted it.
+struct BranchStart {
+  std::string commit;
+  std::string ref;
+};
+BranchStart start_of(const std::string& directory, const std::string& branch);
+
+// Makes a working tree at a place where nothing is yet, and sets it apart (base/git/apart_tree). It
+// begins at a commit, or on a branch that is there. A new branch gets the next free name, which
+// comes back. Only hooks of the project itself run. One that complains afterwards changes nothing.
+// Where the tree isn't whole, or gets no branch, it goes again, and the Failure has git's reason. A
+// new branch comes second: whose a working tree is can be told by its name, when a crash comes.
+// When this is cancelled nothing is left, either. It locks the repository by itself.
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
-                                        const std::string& commit,
-                                        const std::optional<std::string>& branch);
+                                        const std::string& start,
+                                        std::optional<std::string> new_branch = {});
 
 // Does for a working tree of ours what add_worktree() does for new ones: sets it apart, and notes
 // from which it was made. An earlier version may have made it. Never fails.
@@ -74,6 +111,11 @@ void keep_apart(const std::string& worktree, const std::string& from);
 // are its branch's.
 std::optional<std::string> remove_worktree(const std::string& root, const std::string& path,
                                            bool force = true);
+
+// Removes a working tree with all that is in it, and a branch, unless that is checked out
+// elsewhere. What is gone already doesn't matter. Throws Failure when any of it stays.
+void remove_with_branch(const std::string& root, const std::string& path,
+                        const std::string& branch);
 
 // The name, or else with the first number from 2 on with which it isn't taken.
 std::string free_name(const std::string& name, const auto& is_taken) {

@@ -18,7 +18,7 @@
 #include "changes/git/conflict_marks.h"
 #include "changes/git/history.h"
 #include "changes/git/unsaved_work.h"
-#include "changes/worktrees/worker_git.h"
+#include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_worktrees.h"
 
 namespace brask {

@@ -19,7 +19,6 @@
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_commits.h"
-#include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
 
 namespace brask {
@@ -56,13 +55,13 @@ void require_committed(const std::string& tree) {
 }
 
 // The user has removed the tree.
-bool is_gone(const NotedWorktree& noted) {
+bool is_gone(const WorkerWorktree& noted) {
   return !noted.path.empty() && !fs::exists(fs::symlink_status(noted.path));
 }
 
 // What would be merged now. When the user has removed the branch as well as the tree, that is what
 // he has `reviewed`. The caller keeps others out of the tree meanwhile.
-WorktreeReview look_at(const NotedWorktree& noted, const std::string& reviewed) {
+WorktreeReview look_at(const WorkerWorktree& noted, const std::string& reviewed) {
   const std::string ref = "refs/heads/" + noted.branch;
   std::string source = ref;
   if (!is_gone(noted)) {
@@ -119,8 +118,8 @@ std::vector<std::string> left_in(const std::string& tree, const std::string& pro
 // Brings what only a working tree has to the project, as far as git can. Names the rest.
 std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch) {
   require_committed(tree.path);
-  auto left = left_in(tree.path, tree.root, branch);
-  take_submodules(tree.path, tree.root, branch, left);
+  auto left = left_in(tree.path, tree.project, branch);
+  take_submodules(tree.path, tree.project, branch, left);
   return tell_left(tree.path, left);
 }
 
@@ -144,19 +143,19 @@ bool has_work(const std::string& project, const std::string& branch) {
 }
 
 // Whether a tree and its branch were made for a worker, whatever he has checked out there since.
-bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
+bool is_for_worker(const WorkerWorktree& noted, const WorkerWorktree& tree) {
   return fs::path(tree.path).parent_path().filename() == kWorkerFolder &&
          is_own_branch(noted.branch);
 }
 
-void check_branch(const NotedWorktree& noted, const WorkerWorktree& tree) {
+void check_branch(const WorkerWorktree& noted, const WorkerWorktree& tree) {
   if (!tree.branch.empty() && noted.branch == tree.branch) return;
   throw Failure("The write worker has no valid branch matching its isolated worktree");
 }
 
 // Many agents make a branch of their own. Where that goes on from the one they were given, this
 // takes all of it.
-void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
+void take_home(const WorkerWorktree& noted, WorkerWorktree& tree) {
   if (tree.branch != noted.branch && is_for_worker(noted, tree) &&
       !has_unmerged(tree.path, noted.branch, "HEAD")) {
     git(tree.path, {"switch", "--quiet", "-C", noted.branch}, kChanges);
@@ -167,7 +166,7 @@ void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
 
 }  // namespace
 
-WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
+WorkerWorktree WorkerWorktrees::verify(const WorkerWorktree& noted) {
   if (noted.project.empty() || noted.path.empty()) throw Failure(kUnverified);
   const fs::path tree = resolved(noted.path);
   const auto there = git_directories(tree), here = git_directories(resolved(noted.project));
@@ -175,13 +174,13 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
       !there->is_of(here->shared)) {
     throw Failure(kUnverified);
   }
-  return {.id = noted.id.empty() ? tree.filename().native() : noted.id,
+  return {.project = here->top,
+          .id = noted.id.empty() ? tree.filename().native() : noted.id,
           .path = tree,
-          .branch = branch_name(current_ref(tree)),
-          .root = here->top};
+          .branch = branch_name(current_ref(tree))};
 }
 
-std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool was_seen) const {
+std::string WorkerWorktrees::take_out_others(const WorkerWorktree& noted, bool was_seen) const {
   std::error_code error;
   const fs::path tree = fs::canonical(noted.path, error);
   if (error) return "";
@@ -190,7 +189,7 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
   return without_others(noted.session, tree, was_seen || start.empty() ? "HEAD" : start);
 }
 
-WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
+WorktreeReview WorkerWorktrees::review(const WorkerWorktree& noted) {
   std::optional<WorkerWorktree> tree;
   if (!is_gone(noted)) tree = verify(noted);
   const auto turn = lock_repository(noted.project);
@@ -198,14 +197,15 @@ WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
   return look_at(noted, "refs/heads/" + noted.branch);
 }
 
-MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
+MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
                                     const std::optional<WorktreeReview>& reviewed,
                                     const MergeWords& words) try {
   const std::string &project = noted.project, &branch = noted.branch;
   if (project.empty()) throw Failure(kUnverified);
   std::optional<WorkerWorktree> tree;
   if (!is_gone(noted)) tree = verify(noted);
-  const auto turn = lock_repository(project);
+  // Hooks of the user's may take minutes, and only other merges wait for that.
+  const auto turn = merging_.lock(repository_around(project).own);
   if (tree) check_branch(noted, *tree);
   const LockedFiles alone = lock_for_git(project, true);
 
@@ -221,10 +221,10 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     now = look_at(noted, reviewed->source_commit);
   } catch (const Failure&) {  // then it isn't what was reviewed, either
   }
-  if (now != reviewed) {
-    return {Kind::changed,
-            "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
-  }
+  const MergeOutcome changed = {
+      Kind::changed,
+      "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
+  if (now != reviewed) return changed;
   const auto conflict = [&](const std::vector<std::string>& files, const std::string& start) {
     return MergeOutcome{
         Kind::conflict,
@@ -278,10 +278,14 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       is_beside
           ? make_merge(project, merge.after, {commit_of(project, target), work}, message, programs)
           : work;
-  if (work != now->source_commit && tree) {
-    git(tree->path, {"switch", "--quiet", "-C", branch, work}, kWritesFiles);
-  } else if (work != now->source_commit && branch_exists(project, branch)) {
-    git(project, {"update-ref", "refs/heads/" + branch, work}, kChanges);
+  if (work != reviewed->source_commit && branch_exists(project, branch)) {
+    // Somebody may have committed there while the hook ran.
+    const Output moved = try_git(
+        project, {"update-ref", "refs/heads/" + branch, work, reviewed->source_commit}, kChanges);
+    if (!moved.status.success()) return changed;
+    if (tree && is_moved) {
+      git(tree->path, {"read-tree", "-m", "-u", reviewed->source_commit, work}, kWritesFiles);
+    }
   }
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
@@ -310,7 +314,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   return {Kind::blocked, failure.what()};
 }
 
-std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) const {
+std::vector<std::string> WorkerWorktrees::published(const WorkerWorktree& noted) const {
   const std::string& project = noted.project;
   if (project.empty() || !branch_exists(project, noted.branch)) return {};
   const std::string start = start_of(project, noted.branch).commit;
@@ -331,8 +335,8 @@ std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) 
   return names;
 }
 
-bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed) {
-  const auto& [project, id, path, branch, session] = noted;
+bool WorkerWorktrees::has_merged(const WorkerWorktree& noted, const WorktreeReview& reviewed) {
+  const std::string &project = noted.project, &path = noted.path, &branch = noted.branch;
   if (project.empty() || branch.empty() || has_unmerged(project, branch, reviewed.target_ref) ||
       (fs::exists(path) && has_uncommitted_files(path))) {
     return false;
@@ -343,26 +347,27 @@ bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeRevie
           tree_of(project, "refs/heads/" + branch) == tree_of(project, reviewed.source_commit));
 }
 
-bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeReview& review) {
+bool WorkerWorktrees::is_untouched(const WorkerWorktree& noted, const WorktreeReview& review) {
   if (is_gone(noted)) return has_merged(noted, review);
   const bool is_at_start = !has_uncommitted_files(noted.path) &&
                            start_of(noted.project, noted.branch).commit == review.source_commit;
   return (is_at_start || has_merged(noted, review)) && uncommittable_files(noted.path).empty();
 }
 
-void WorkerWorktrees::discard(const NotedWorktree& noted) {
+void WorkerWorktrees::discard(const WorkerWorktree& noted) {
   if (is_gone(noted)) {
-    return remove({.path = noted.path, .branch = noted.branch, .root = noted.project});
+    const auto turn = lock_repository(noted.project);
+    return remove_with_branch(noted.project, noted.path, noted.branch);
   }
   WorkerWorktree tree = verify(noted);
-  const auto turn = lock_repository(tree.root);
+  const auto turn = lock_repository(tree.project);
   if (is_for_worker(noted, tree)) tree.branch = noted.branch;
   check_branch(noted, tree);
   const LockedFiles alone = lock_for_git(tree.path, true);  // its files may just be coming back
-  remove_with_branch(tree.root, tree.path, tree.branch);
+  remove_with_branch(tree.project, tree.path, tree.branch);
 }
 
-std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
+std::string WorkerWorktrees::release(const WorkerWorktree& noted, const std::string& target_ref) {
   if (noted.project.empty() || noted.branch.empty()) throw Failure(kUnverified);
   if (has_unmerged(noted.project, noted.branch, target_ref)) {
     throw Failure(fill_in("Branch {} has commits that aren't merged", noted.branch));
@@ -372,13 +377,13 @@ std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::stri
   return left;
 }
 
-std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::string& title) {
+std::string WorkerWorktrees::set_aside(const WorkerWorktree& noted, const std::string& title) {
   if (noted.project.empty() || noted.branch.empty() || is_gone(noted)) return "";
   try {
     const std::string others = take_out_others(noted);
     commit_all(verify(noted).path, kOwnCommit + title);
     WorkerWorktree tree = verify(noted);
-    const auto turn = lock_repository(tree.root);
+    const auto turn = lock_repository(tree.project);
     take_home(noted, tree);
     const bool is_kept = has_work(noted.project, noted.branch);
     const std::string told =
@@ -387,15 +392,15 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
     if (const std::string left = take_from_tree(tree, noted.branch); !left.empty()) {
       return told + "; " + left + others;
     }
-    remove_with_branch(tree.root, tree.path, is_kept ? "" : tree.branch);
+    remove_with_branch(tree.project, tree.path, is_kept ? "" : tree.branch);
     return is_kept ? told + others : "";
   } catch (const std::exception& failure) {
     return kWorkLeft + fill_in("stays in {}: {}", noted.path, failure.what());
   }
 }
 
-WorktreeDifferences worker_differences(const NotedWorktree& noted) {
-  const auto& [project, id, path, branch, session] = noted;
+WorktreeDifferences worker_differences(const WorkerWorktree& noted) {
+  const std::string &project = noted.project, &path = noted.path, &branch = noted.branch;
   if (project.empty() || path.empty()) throw Failure(kUnverified);
   const std::string source = commit_of(path, "HEAD"), target = target_of(project, branch, source),
                     before = came_along(project, branch, source, target).tree;
@@ -412,8 +417,12 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
 
 void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
   const auto turn = lock_repository(project);
+  const std::string id = worker_worktree_id(worker_id);
+  const fs::path folder = repository_around(project).top / kWorkerFolder;
+  std::error_code has_files;  // where git hadn't begun yet there is only a place for them
+  if (fs::remove(folder / id, has_files)) fs::remove(folder, has_files);
   for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
-    if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
+    if (it.is_main || fs::path(it.path).filename() != id) continue;
     if (has_changes(it.path)) continue;
     const std::string branch = it.branch.value_or("");
     const bool is_unused = is_own_branch(branch) && !has_work(project, branch);

@@ -19,7 +19,6 @@
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/worker_git.h"
 
 namespace brask {
 
@@ -98,41 +97,40 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     throw Failure("Repository root path is required to create an isolated worktree");
   }
   WorkerWorktree made;
-  made.root = canonical_text(or_say("Target directory is not a Git repository", [&] {
+  made.project = canonical_text(or_say("Target directory is not a Git repository", [&] {
     return git(wish.place, {"rev-parse", "--show-toplevel"});
   }));
-  const auto turn = lock_repository(made.root);
-  const fs::path folder = folder_in(made.root);
+  std::optional turn = lock_repository(made.project);
+  const fs::path folder = folder_in(made.project);
   const std::string left = wish.left_branch.value_or("");
-  const bool goes_on = !left.empty() && branch_exists(made.root, left);
+  const bool goes_on = !left.empty() && branch_exists(made.project, left);
   if (goes_on) {
     // Git takes it for checked out also in a worker's tree that the user has removed.
     const std::string where =
-        git(made.root, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + left});
+        git(made.project, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + left});
     if (fs::path(where).parent_path() == folder && is_missing(where)) {
-      remove_worktree(made.root, where);
+      remove_worktree(made.project, where);
     }
   }
-  const std::string base = goes_on
-                               ? "refs/heads/" + left
-                               : PanelGit(made.root).branch_first(wish.base_ref.value_or("HEAD"));
+  const std::string base =
+      goes_on ? "refs/heads/" + left
+              : PanelGit(made.project).branch_first(wish.base_ref.value_or("HEAD"));
   made.base_commit = or_say(fill_in("Cannot resolve base ref '{}'", base),
-                            [&] { return commit_of(made.root, base); });
-  const fs::path inside = fs::path(canonical_text(wish.place)).lexically_relative(made.root);
+                            [&] { return commit_of(made.project, base); });
+  const fs::path inside = fs::path(canonical_text(wish.place)).lexically_relative(made.project);
   if (inside != ".") {
     or_say(fill_in("Git doesn't have the folder '{}' in {}", inside.string(), base), [&] {
-      git(made.root,
+      git(made.project,
           {"rev-parse", "--verify", "--end-of-options", made.base_commit + ":" + inside.string()});
     });
   }
-  const std::string start = git(made.root, {"rev-parse", "--symbolic-full-name", base});
+  const std::string start = git(made.project, {"rev-parse", "--symbolic-full-name", base});
   made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
     return fs::exists(fs::symlink_status(folder / name));
   });
-  made.branch = goes_on ? left
-                        : free_branch(made.root,
-                                      worker_branch_name(wish.branch.value_or(""), wish.worker_id));
   made.path = folder / made.id;
+  fs::create_directory(made.path);  // so nobody else takes it
+  turn.reset();
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
   const CancelToken making = CancelToken::current().child();
   const auto closer = spawn([&] {
@@ -140,37 +138,36 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     sleep_for(kLastMoment);
     making.cancel();
   });
-  std::optional<std::string> reason;
-  try {
-    const UseToken use(making);
-    reason = add_worktree(made.root, made.path, made.base_commit, made.branch);
-  } catch (const Cancelled&) {
-    throw_if_cancelled();
-    reason = "Brask was closed meanwhile";
-  }
-  if (reason) throw Failure(std::string(kFailed) + ": " + *reason);
+  made.branch = or_say(kFailed, [&] {
+    try {
+      const UseToken use(making);
+      if (goes_on) add_worktree(made.project, made.path, left);
+      return goes_on ? left
+                     : *add_worktree(made.project, made.path, made.base_commit,
+                                     worker_branch_name(wish.branch.value_or(""), wish.worker_id));
+    } catch (const Cancelled&) {
+      throw_if_cancelled();
+      throw Failure("Brask was closed meanwhile");
+    }
+  });
   const CancelShield shield;
+  turn.emplace(lock_repository(made.project));
   made.path = canonical_text(made.path);
   made.directory = inside == "." ? made.path : (fs::path(made.path) / inside).native();
   try {
     if (!goes_on) {
       or_say(kFailed, [&] {
-        git(made.root, {"config", start_setting(made.branch), made.base_commit + " " + start},
+        git(made.project, {"config", start_setting(made.branch), made.base_commit + " " + start},
             kWritesFiles);
       });
     }
     note(made);
   } catch (const Failure&) {
     attempt("changes", "A working tree stays that nobody has noted",
-            [&] { remove_with_branch(made.root, made.path, goes_on ? "" : made.branch); });
+            [&] { remove_with_branch(made.project, made.path, goes_on ? "" : made.branch); });
     throw;
   }
   return made;
-}
-
-void WorkerWorktrees::remove(const WorkerWorktree& worktree) {
-  const auto turn = lock_repository(worktree.root);
-  remove_with_branch(worktree.root, worktree.path, worktree.branch);
 }
 
 WorktreeDifferences worktree_differences(const std::string& worktree,

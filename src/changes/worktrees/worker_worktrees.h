@@ -10,16 +10,19 @@
 #include <string_view>
 #include <vector>
 
+#include "base/async/fair_mutex.h"
 #include "base/async/watched.h"
 
 namespace brask {
 
+// What somebody hasn't noted of one is empty.
 struct WorkerWorktree {
-  std::string id;  // the name of its directory
+  std::string project;  // the user's checkout, or anywhere in that
+  std::string id;       // the name of its directory
   std::string path;
   std::string branch;
-  std::string base_commit;
-  std::string root;            // the checkout that it was made from
+  std::string session = {};  // of the worker
+  std::string base_commit = {};
   std::string directory = {};  // where in it the place is that it was made for
 };
 
@@ -31,16 +34,6 @@ struct WorkerWorktreeWish {
   std::optional<std::string> base_ref;  // HEAD otherwise
   // Where work was left that is to go on. When that is gone, there is a new one.
   std::optional<std::string> left_branch = {};
-};
-
-// A working tree as somebody has noted it, beside the checkout that it is for. What he hasn't is
-// empty.
-struct NotedWorktree {
-  std::string project;  // anywhere in the user's checkout
-  std::string id;
-  std::string path;
-  std::string branch;
-  std::string session = {};  // of the worker
 };
 
 // What would be merged where. Nothing else ever is.
@@ -87,19 +80,14 @@ class WorkerWorktrees {
   // The user closes the application: what git is still making some seconds later is given up, and
   // create() fails. Returns at once.
   void close() { closing_.set(true); }
-  // With all that isn't committed, and with the branch, unless that is checked out elsewhere. What
-  // is gone already doesn't matter. Throws Failure when any of it stays, such as a working tree
-  // that somebody has locked.
-  void remove(const WorkerWorktree& worktree);
-
   // Makes sure that a noted working tree is one of its own, and no checkout of the user. Throws
-  // Failure otherwise. `base_commit` is left open.
-  static WorkerWorktree verify(const NotedWorktree& noted);
+  // Failure otherwise. Gives its top, the branch that it is on, and the top of the checkout.
+  static WorkerWorktree verify(const WorkerWorktree& noted);
 
   // What others have done in a working tree by commands that weren't meant for it goes back there.
   // Gives sentences for the user on that. To be called before anybody works there, and before his
   // work is committed or merged; what the user has seen already stays committed. Never fails.
-  std::string take_out_others(const NotedWorktree& noted, bool was_seen = false) const;
+  std::string take_out_others(const WorkerWorktree& noted, bool was_seen = false) const;
   // Says how, for the session of a worker, his tree, and the commit since when. Set before the
   // daemon starts.
   std::function<std::string(const std::string& session, const std::filesystem::path& tree,
@@ -114,42 +102,44 @@ class WorkerWorktrees {
   // Throws Failure when a merge would leave out anything that a commit could have. What an agent
   // has done on a branch of his own comes to the one that is noted. Where the working tree is gone,
   // its branch counts.
-  WorktreeReview review(const NotedWorktree& noted);
+  WorktreeReview review(const WorkerWorktree& noted);
   // Merges exactly what was reviewed into the user's checkout, also when the working tree or the
   // branch is gone. The checkout changes only when it is merged; the user may be at work there, but
   // not on files that the merge writes. The daemon's own commits get the user's signature and his
   // message then.
-  MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed,
+  MergeOutcome merge(const WorkerWorktree& noted, const std::optional<WorktreeReview>& reviewed,
                      const MergeWords& words);
   // The branches of remotes, such as "origin/main", that have a worker's commits already, as far as
   // git has noted it; and other addresses to which he has pushed.
-  std::vector<std::string> published(const NotedWorktree& noted) const;
+  std::vector<std::string> published(const WorkerWorktree& noted) const;
   // Gives all that the worker of a session has named to "git push". Set before the daemon starts.
   std::function<std::vector<std::string>(const std::string& session)> pushed_to = [](const auto&) {
     return std::vector<std::string>();
   };
   // Whether what was reviewed is there already, and no more has come since.
-  static bool has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed);
+  static bool has_merged(const WorkerWorktree& noted, const WorktreeReview& reviewed);
   // Whether a worker has changed nothing, and has left nothing in his working tree.
-  static bool is_untouched(const NotedWorktree& noted, const WorktreeReview& review);
+  static bool is_untouched(const WorkerWorktree& noted, const WorktreeReview& review);
 
-  // Removes a working tree with its branch, whatever is in it. What is gone already doesn't matter.
-  // Throws Failure when any of it stays.
-  void discard(const NotedWorktree& noted);
+  // Removes a working tree with its branch, unless that is checked out elsewhere, whatever is in
+  // it. What is gone already doesn't matter. Throws Failure when any of it stays, such as a working
+  // tree that somebody has locked.
+  void discard(const WorkerWorktree& noted);
   // Like discard(), when all of it is merged; throws Failure otherwise. Commits in its submodules
   // come to those of the project, on a branch of that name. What only the working tree has keeps
   // it, and comes back as a sentence for the user.
-  std::string release(const NotedWorktree& noted, const std::string& target_ref);
+  std::string release(const WorkerWorktree& noted, const std::string& target_ref);
   // For work that was stopped: commits it and leaves it on its branch. Only where nothing was done
   // all goes. What no commit takes along keeps the working tree, and so does what git can't commit.
   // Gives a sentence for the user on where the work is, if there is any. Never fails.
-  std::string set_aside(const NotedWorktree& noted, const std::string& title);
+  std::string set_aside(const WorkerWorktree& noted, const std::string& title);
   // Like discard(), for one that was being made for that worker when a crash came: nobody has noted
   // it, or worked there.
   void forget_unused(const std::string& project, const std::string& worker_id);
 
  private:
   Watched<bool> closing_{false};
+  KeyedMutex<std::filesystem::path> merging_;  // by the git directory of the checkout
 };
 
 struct WorktreeDifferences {
@@ -163,7 +153,7 @@ WorktreeDifferences worktree_differences(const std::string& worktree,
 
 // What merging a worker's branch would change now, committed or not, and a line on what no merge
 // takes along.
-WorktreeDifferences worker_differences(const NotedWorktree& noted);
+WorktreeDifferences worker_differences(const WorkerWorktree& noted);
 
 // "brask/fix-login-bug" for "Fix login bug!"; of the id when the text says nothing.
 std::string worker_branch_name(std::string_view text, std::string_view worker_id);

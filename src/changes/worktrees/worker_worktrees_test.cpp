@@ -14,7 +14,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
 #include "base/process/cage.h"
-#include "changes/worktrees/worker_git.h"
+#include "changes/worktrees/project_git.h"
 
 namespace brask {
 namespace {
@@ -85,14 +85,14 @@ TEST(WorkerWorktrees, KeepOutOfTheWayOfTheUserAndOfEachOther) {
 
   // Somebody wants to keep it.
   work.git({"worktree", "lock", mine.path});
-  EXPECT_THAT(failure_of([&] { worktrees.remove(mine); }), HasSubstr("locked working tree"));
+  EXPECT_THAT(failure_of([&] { worktrees.discard(mine); }), HasSubstr("locked working tree"));
   EXPECT_EQ(read_file(mine.path + "/new"), "x\ny\n");
   work.git({"worktree", "unlock", mine.path});
 
   // One that is gone has left its name to others.
   WorkerWorktree gone = mine;
   gone.path = work / ".brask-worktrees/gone";
-  worktrees.remove(gone);
+  worktrees.discard(gone);
   EXPECT_EQ(work.git({"-C", mine.path, "symbolic-ref", "--short", "HEAD"}), mine.branch);
 
   in_parallel(10, [&] {
@@ -102,8 +102,8 @@ TEST(WorkerWorktrees, KeepOutOfTheWayOfTheUserAndOfEachOther) {
       all->pop_back();
       return last;
     }();
-    worktrees.remove(next);
-    worktrees.remove(next);
+    worktrees.discard(next);
+    worktrees.discard(next);
   });
   EXPECT_FALSE(fs::exists(work / ".brask-worktrees"));
   EXPECT_EQ(work.git({"branch", "--format=%(refname:short)"}), "main");
@@ -120,19 +120,19 @@ struct MergedProject {
   }
 
   // A worker has written that into the file.
-  NotedWorktree work_on(const std::string& file, const std::string& text) {
+  WorkerWorktree work_on(const std::string& file, const std::string& text) {
     const auto tree = worktrees.create({.place = work.path(), .worker_id = file, .branch = text});
     std::ofstream(tree.path + "/" + file) << text;
     EXPECT_TRUE(worktrees.commit_all(tree.path, " "));
     EXPECT_FALSE(worktrees.commit_all(tree.path, "M"));
-    return {work.path(), tree.id, tree.path, tree.branch};
+    return tree;
   }
   std::string status() const { return work.git({"status", "--porcelain"}); }
-  MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed,
+  MergeOutcome merge(const WorkerWorktree& noted, const std::optional<WorktreeReview>& reviewed,
                      const std::optional<std::string>& note = {}) {
     return worktrees.merge(noted, reviewed, {"Shout", note});
   }
-  MergeOutcome merge(const NotedWorktree& noted) { return merge(noted, worktrees.review(noted)); }
+  MergeOutcome merge(const WorkerWorktree& noted) { return merge(noted, worktrees.review(noted)); }
   void shell(const std::string& lines) const {
     const Output output = run({.program = "sh",
                                .arguments = {"-ec", lines},
@@ -318,16 +318,14 @@ TEST(WorkerMerges, KeepNoTreeForWhatWasBuiltFromItsFiles) {
     it.work.commit();
     const auto tree =
         it.worktrees.create({.place = it.work.path(), .worker_id = "w", .branch = "shop"});
-    const NotedWorktree noted{it.work.path(), tree.id, tree.path, tree.branch};
     if (has_files) std::ofstream(tree.path + "/Shop.java") << "class Shop {}";
     it.worktrees.commit_all(tree.path, "Shop");
     const fs::path built = fs::path(tree.path) / "target/shop.jar";
     fs::create_directory(built.parent_path());
     std::ofstream(built) << "classes";
-    EXPECT_EQ(worker_differences(noted).statistics.find("stays in") == std::string::npos,
-              has_files);
-    EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
-    EXPECT_EQ(it.worktrees.release(noted, "HEAD") == "", has_files);
+    EXPECT_EQ(worker_differences(tree).statistics.find("stays in") == std::string::npos, has_files);
+    EXPECT_EQ(it.merge(tree).kind, MergeOutcome::Kind::merged);
+    EXPECT_EQ(it.worktrees.release(tree, "HEAD") == "", has_files);
     EXPECT_EQ(fs::exists(built), !has_files);
   }
 }
@@ -527,10 +525,9 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   it.work.write("build/log", "");
   const auto refused = [&](const char* lines) {
     const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = "w"});
-    const NotedWorktree noted{it.work.path(), tree.id, tree.path, tree.branch};
     it.shell(std::string("cd ") + tree.path + " && " + lines + " && git commit -qm Add");
-    const auto outcome = it.merge(noted);
-    it.worktrees.discard(noted);
+    const auto outcome = it.merge(tree);
+    it.worktrees.discard(tree);
     return outcome.kind == MergeOutcome::Kind::merged ? "" : outcome.message;
   };
   EXPECT_THAT(refused("echo sample > local && git add -f local"), testing::EndsWith(": local"));
@@ -563,7 +560,7 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   const auto next = it.work_on("d", "mine\n"), last = it.work_on("a", "touched\n");
   it.shell("git config merge.autoStash true; git add b; touch -d yesterday a");
   it.shell("git commit -qm Meanwhile --allow-empty -o");
-  for (const NotedWorktree& each : {next, last}) {
+  for (const WorkerWorktree& each : {next, last}) {
     const MergeOutcome merged = it.merge(each);
     EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
     EXPECT_EQ(it.status(), "M  b\n M c");
@@ -593,6 +590,40 @@ TEST(WorkerMerges, FollowTheRulesOfTheProjectWhenTheUserApproves) {
 
 // Agents and the user do what they like, in an order that --gtest_random_seed tells. What he keeps
 // stays, and what he refuses or removes is gone.
+// Such a hook may run all tests of the project.
+TEST(WorkerMerges, HoldUpNobodyWhileAHookRuns) {
+  MergedProject it;
+  const WorkerWorktree mine = it.work_on("a", "A\n"), other = it.work_on("b", "B\n");
+  const std::string wait = "touch .git/$(basename $0); until [ -e .git/go ]; do sleep 0.1; done";
+  const auto has_begun = [&](const char* hook) {
+    while (!fs::exists(it.work / ".git" / hook)) sleep_for(std::chrono::milliseconds(10));
+  };
+  it.add_hook("commit-msg", wait);
+  auto merging = spawn([&] { return it.merge(mine); });
+  has_begun("commit-msg");
+  it.worktrees.discard(other);
+  EXPECT_FALSE(fs::exists(other.path));
+  // He goes on with his work after all.
+  std::ofstream(mine.path + "/late") << "late\n";
+  it.work.git({"-C", mine.path, "add", "late"});
+  it.work.git({"-C", mine.path, "commit", "--no-verify", "-qm", "Late"});
+
+  it.add_hook("post-checkout", "cd " + it.work.path().native() + "; " + wait);
+  auto making = spawn([&] { it.work_on("b", "B2\n"); });
+  has_begun("post-checkout");
+  fs::remove(it.work / ".git/hooks/post-checkout");
+  EXPECT_TRUE(fs::exists(
+      it.worktrees.create({.place = it.work.path(), .worker_id = "c", .branch = "C"}).path));
+  EXPECT_FALSE(merging.finished() || making.finished());
+  it.work.write(it.work / ".git/go", "");
+  making.join();
+  EXPECT_EQ(merging.join().kind, MergeOutcome::Kind::changed);
+  EXPECT_EQ(it.work.git({"show", mine.branch + ":late"}), "late");
+  fs::remove(it.work / ".git/hooks/commit-msg");
+  EXPECT_EQ(it.merge(mine).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(read_file(it.work / "late"), "late\n");
+}
+
 TEST(WorkerMerges, LeaveTheUserWithWhatHeWanted) {
   MergedProject it;
   std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
@@ -628,7 +659,7 @@ TEST(WorkerMerges, LeaveTheUserWithWhatHeWanted) {
                               "git rebase main",
                               "git branch -m $M"};
   struct Agent {
-    NotedWorktree tree;
+    WorkerWorktree tree;
     std::vector<std::string> marks;
   };
   std::vector<Agent> agents;
@@ -709,9 +740,7 @@ TEST(WorkerMerges, FinishARebaseThatSomebodyHasLeft) {
 TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   MergedProject it;
   const auto make = [&](const char* task) {
-    const auto tree =
-        it.worktrees.create({.place = it.work.path(), .worker_id = task, .branch = task});
-    return NotedWorktree{it.work.path(), tree.id, tree.path, tree.branch};
+    return it.worktrees.create({.place = it.work.path(), .worker_id = task, .branch = task});
   };
   const auto half = make("half"), idle = make("idle"), torn = make("torn");
   std::ofstream(half.path + "/a") << "half\n";
@@ -729,9 +758,8 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   fs::remove_all(it.worktrees.create(rest).path);  // the user tidies up
   const auto again = it.worktrees.create(rest);
   EXPECT_EQ(again.branch, half.branch);
-  const NotedWorktree more{it.work.path(), again.id, again.path, again.branch};
   std::ofstream(again.path + "/b") << "more\n";
-  EXPECT_EQ(it.worktrees.set_aside(more, "More"), "What was done is on the branch brask/half");
+  EXPECT_EQ(it.worktrees.set_aside(again, "More"), "What was done is on the branch brask/half");
   EXPECT_EQ(it.work.git({"show", "brask/half:a", "brask/half:b"}), "half\nmore");
   EXPECT_EQ(it.worktrees.set_aside(idle, "Idle"), "");
   EXPECT_FALSE(fs::exists(half.path) || fs::exists(idle.path));
@@ -775,12 +803,12 @@ TEST(WorkerMerges, TouchNoCheckoutOfTheUser) {
   const auto noted = it.work_on("a", "mine\n");
   for (const std::string& path : {it.work.path().string(), (it.work / ".git").string(),
                                   std::string("/nowhere"), std::string(" ")}) {
-    NotedWorktree wrong = noted;
+    WorkerWorktree wrong = noted;
     wrong.path = path;
     EXPECT_THAT(failure_of([&] { it.worktrees.verify(wrong); }),
                 testing::StartsWith("Cannot verify an isolated Git worktree"));
   }
-  NotedWorktree wrong = noted;
+  WorkerWorktree wrong = noted;
   wrong.branch = "main";
   EXPECT_THAT(failure_of([&] { it.worktrees.discard(wrong); }), HasSubstr("no valid branch"));
 }

@@ -22,8 +22,8 @@ template struct RecordCode<BraskWorkersFile>;
 
 std::optional<WorkerWorktree> StoredWorker::worktree() const {
   if (!project || !view.worktree_id || !view.worktree_path) return std::nullopt;
-  return WorkerWorktree{*view.worktree_id, *view.worktree_path, view.branch.value_or(""),
-                        base_commit.value_or(""), *project};
+  return WorkerWorktree{*project, *view.worktree_id, *view.worktree_path, view.branch.value_or(""),
+                        session_id};
 }
 
 void StoredWorker::set_worktree(const WorkerWorktree& tree) {
@@ -31,7 +31,7 @@ void StoredWorker::set_worktree(const WorkerWorktree& tree) {
   view.worktree_path = tree.path;
   view.branch = tree.branch;
   base_commit = tree.base_commit;
-  project = tree.root;
+  project = tree.project;
   directory = tree.directory;
 }
 

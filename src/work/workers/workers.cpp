@@ -52,15 +52,6 @@ void finish(WorkerSummaryView& view, const WatchedResult& last) {
   view.last_report = worker_report(report);
 }
 
-// The working tree of a worker who has one.
-NotedWorktree tree_of(const StoredWorker& worker) {
-  return {.project = worker.project.value_or(""),
-          .id = worker.view.worktree_id.value_or(""),
-          .path = worker.view.worktree_path.value_or(""),
-          .branch = worker.view.branch.value_or(""),
-          .session = worker.session_id};
-}
-
 constexpr const char* kUncommitted = "\n[What was done isn't committed on ";
 
 // Whoever merges the branch of a worker who is done would get nothing of what isn't committed.
@@ -164,7 +155,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   const StoredWorker stored = worker.it;
   const WorkerSummaryView made = view;
   if (!workers_.lock()->try_emplace(made.id, std::move(worker)).second) {
-    if (worktree) worktrees_.remove(*worktree);
+    if (worktree) worktrees_.discard(*worktree);
     refuse_twice();
   }
   const auto gone = save(stored);
@@ -336,8 +327,9 @@ void Workers::leave_tree(const std::string& id) {
   Task<> run = std::move(workers_.lock()->at(id).run);
   run = {};  // has noted by now what he has left
   const StoredWorker worker = workers_.lock()->at(id).it;
-  if (!worker.view.is_over() || !worker.worktree()) return;
-  const std::string left = worktrees_.set_aside(tree_of(worker), worker.view.title);
+  const auto tree = worker.worktree();
+  if (!worker.view.is_over() || !tree) return;
+  const std::string left = worktrees_.set_aside(*tree, worker.view.title);
   if (!left.empty()) change(id, [&](WorkerSummaryView& it) { it.last_report = left; });
 }
 
@@ -370,7 +362,7 @@ void Workers::put_away(const std::string& id, std::string report) {
       if (!find_(worker.session_id)->hold()) {
         throw Failure("Its agent still works in " + worktree->path);
       }
-      const std::string told = worktrees_.set_aside(tree_of(worker), worker.view.title);
+      const std::string told = worktrees_.set_aside(*worktree, worker.view.title);
       if (!told.empty()) report += "\n" + told;
     } catch (const std::exception& failure) {
       report += std::string("\n") + failure.what();
@@ -455,7 +447,7 @@ void Workers::clean_up_after(const std::vector<StoredWorker>& gone) {
   const CancelShield shield;
   for (const StoredWorker& it : gone) {
     attempt("workers", "Something is left of " + it.view.id, [&] {
-      if (it.worktree()) worktrees_.set_aside(tree_of(it), it.view.title);
+      if (const auto tree = it.worktree()) worktrees_.set_aside(*tree, it.view.title);
       // Deleting it would stop whom he has begun.
       const bool is_own = it.session_id == own_session_of(it.view.id);
       if (is_own && !has_parts_of(it.session_id)) delete_session_(it.session_id);
@@ -633,8 +625,8 @@ void Workers::run(const std::string& id) {
   finish(worker.view, last);
   // These wait, so nothing may be locked.
   std::string left;
-  if (worker.worktree()) {  // he is done all the same
-    attempt("workers", "", [&] { left = worktrees_.take_out_others(tree_of(worker)); });
+  if (const auto tree = worker.worktree()) {  // he is done all the same
+    attempt("workers", "", [&] { left = worktrees_.take_out_others(*tree); });
   }
   left += tell_uncommitted(worker.view);
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {
@@ -649,7 +641,7 @@ void Workers::run(const std::string& id) {
 WatchedResult Workers::take_turn(const std::string& id, ConversationPrompt turn) {
   std::string session;
   const auto tree = StoredWorker(workers_.lock()->at(id).it).worktree();
-  if (tree) keep_apart(tree->path, tree->root);
+  if (tree) keep_apart(tree->path, tree->project);
   turn.terms.permission = DaemonPermissionMode::full_access;
   turn.metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}};
   {

@@ -10,8 +10,8 @@
 #include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
+#include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_commits.h"
-#include "changes/worktrees/worker_git.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
@@ -23,7 +23,7 @@ namespace brask {
 struct ChiefCoordinator::Resolution {
   ledger::FinishedApproval finished;
   std::optional<WorkerRunRecord> run;
-  std::optional<NotedWorktree> tree;  // of a run that writes
+  std::optional<WorkerWorktree> tree;  // of a run that writes
   std::string epoch;
   std::uint32_t most_rounds = 0;
   bool was_unclear = false;  // it had to be looked at again
@@ -60,7 +60,7 @@ std::vector<std::string> scope_of_files(const std::vector<std::string>& files) {
 }
 
 // What the other side of a conflict has been changed for.
-std::string tell_other_side(const NotedWorktree& tree, const MergeReview& review,
+std::string tell_other_side(const WorkerWorktree& tree, const MergeReview& review,
                             const std::vector<std::string>& files) {
   const Output log = run_git(tree.project,
                              {"log", "--no-merges", "--max-count=20", "--format=- %s",

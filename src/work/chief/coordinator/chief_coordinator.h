@@ -113,7 +113,7 @@ class ChiefCoordinator {
                                          const std::optional<std::string>& workspace_path);
 
   // The working tree of a run, beside the project of its mission.
-  NotedWorktree worktree_of(const WorkerRunRecord& run);
+  WorkerWorktree worktree_of(const WorkerRunRecord& run);
   // Removes the working tree of a run that is over without a question. What was done there stays on
   // its branch, since only rejecting it gives it up; the last words of the run name that.
   void end_worktree(const WorkerRunRecord& run);

@@ -57,7 +57,7 @@ struct TestChief {
   ApprovalItem work(const std::string& file, const std::string& text) {
     const WorkerRunRecord run = workers.back().run;
     EXPECT_TRUE(chief.begin_worker(run.id));
-    NotedWorktree tree = chief.worktree_of(run);
+    WorkerWorktree tree = chief.worktree_of(run);
     if (tree.path.empty()) {
       const auto made = worktrees.create({.place = project.path(), .worker_id = run.id});
       store.change(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);

@@ -118,7 +118,7 @@ void ChiefCoordinator::settle_exit(const std::string& id, WorkerRunStatus status
   reconcile_alerts("worker " + id + " exit");
 }
 
-NotedWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
+WorkerWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
   const auto mission = store_.read(ledger::find_mission, run.mission_id);
   return {.project = mission ? mission->workspace_path.value_or("") : "",
           .id = run.worktree_id.value_or(""),

@@ -101,16 +101,16 @@ class ChiefRuns : public OtherWorkers {
   // `wish` is what the user wants besides of one who has delivered.
   void run_worker(const ClaimedWorker& claimed, Live& live,
                   const std::optional<std::string>& wish = {});
-  std::optional<NotedWorktree> prepare_worktree(const ClaimedWorker& claimed, std::string& others);
+  std::optional<WorkerWorktree> prepare_worktree(const ClaimedWorker& claimed, std::string& others);
   ConversationPrompt prompt_for(const ClaimedWorker& claimed, const Live& live,
                                 const std::optional<WorkspaceInfoDto>& lead,
-                                const std::optional<NotedWorktree>& tree);
+                                const std::optional<WorkerWorktree>& tree);
   // Tells the application of a worker.
   void tell_worker(const WorkerRunRecord& run, JsonObject news = {});
   void settle_worker(const WorkerRunRecord& run, const WatchedResult& result,
-                     const std::optional<NotedWorktree>& tree,
+                     const std::optional<WorkerWorktree>& tree,
                      const std::optional<WorkspaceInfoDto>& lead);
-  void save_changes(const WorkerRunRecord& run, const NotedWorktree& tree, WorkerHandoff& handoff);
+  void save_changes(const WorkerRunRecord& run, const WorkerWorktree& tree, WorkerHandoff& handoff);
 
   // What the work on a mission is part of, the mission included.
   std::vector<std::string> work_of(const std::string& mission);

@@ -24,15 +24,15 @@ std::string mode_of(const WorkerRunRecord& run) {
 
 }  // namespace
 
-std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& claimed,
-                                                         std::string& others) {
+std::optional<WorkerWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& claimed,
+                                                          std::string& others) {
   const WorkerRunRecord& run = claimed.run;
   if (!run.uses_worktree) return std::nullopt;
-  NotedWorktree tree = chief_.worktree_of(run);
+  WorkerWorktree tree = chief_.worktree_of(run);
   tree.project = filled(claimed.workspace_path).value_or(tree.project);
   if (!tree.path.empty()) {
     const WorkerWorktree known = WorkerWorktrees::verify(tree);
-    keep_apart(known.path, known.root);
+    keep_apart(known.path, known.project);
     others = worktrees_.take_out_others(tree);
     return tree;
   }
@@ -63,7 +63,7 @@ void ChiefRuns::tell_worker(const WorkerRunRecord& run, JsonObject news) {
 
 ConversationPrompt ChiefRuns::prompt_for(const ClaimedWorker& claimed, const Live& live,
                                          const std::optional<WorkspaceInfoDto>& lead,
-                                         const std::optional<NotedWorktree>& tree) {
+                                         const std::optional<WorkerWorktree>& tree) {
   const WorkerRunRecord& run = claimed.run;
   std::string engine = run.engine;
   const auto is_missing = [&] {
@@ -142,7 +142,7 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
   };
   if (!chief_.begin_worker(run.id)) return finish();
   tell(run.id);
-  std::optional<NotedWorktree> tree;
+  std::optional<WorkerWorktree> tree;
   std::string others;  // what they have done there before, in words
   try {
     const auto lead = sessions_.workspaces().find_assistant_workspace(run.lead_assistant_id);
@@ -213,7 +213,7 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
 }
 
 void ChiefRuns::settle_worker(const WorkerRunRecord& run, const WatchedResult& result,
-                              const std::optional<NotedWorktree>& tree,
+                              const std::optional<WorkerWorktree>& tree,
                               const std::optional<WorkspaceInfoDto>& lead) {
   const auto now = store_.read(ledger::find_worker, run.id);
   if (!now || !is_live(now->status)) return;
@@ -245,7 +245,7 @@ void ChiefRuns::settle_worker(const WorkerRunRecord& run, const WatchedResult& r
 }
 
 // Commits what a worker has done, and says in his report what that is.
-void ChiefRuns::save_changes(const WorkerRunRecord& run, const NotedWorktree& tree,
+void ChiefRuns::save_changes(const WorkerRunRecord& run, const WorkerWorktree& tree,
                              WorkerHandoff& handoff) {
   handoff.summary += worktrees_.take_out_others(tree);
   try {

@@ -60,7 +60,8 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
     }
     return std::nullopt;
   };
-  add_commit_commands(router, services.models, services.config, {kept, chat_model});
+  add_commit_commands(router, services.models, services.config, services.file_routing,
+                      {kept, chat_model});
   add_diff_commands(router, services.file_routing);
   const auto active_turn = [&find = services.conversations](const std::string& session) {
     return find(session)->active_turn();

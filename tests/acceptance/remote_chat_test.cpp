@@ -23,6 +23,10 @@ TEST_F(ChatTest, ObeysTheRulesOfItsProjectOnItsMachine) {
   daemon->result("remote_open_workspace",
                  {{"connectionId", "c1"}, {"remotePath", workspace.string()}});
   const Json there = daemon->result("remote_get_workspace_info", JsonObject())["workspaceId"];
+  // A model would be told of what is here.
+  const Json asked{{"repoPath", workspace.string()}, {"workspaceId", there}};
+  EXPECT_EQ(daemon->answer(daemon->call("quick_commit_message", asked))["error"]["message"],
+            "'quick_commit_message' is not supported for SSH workspaces");
   for (const auto& [id, pattern] : {std::pair(here, "*.txt"), std::pair(there, "*secret*")}) {
     daemon->result(
         "save_project_permission_rules",

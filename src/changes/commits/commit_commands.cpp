@@ -3,6 +3,7 @@
 #include "base/json/as_list.h"
 #include "base/json/path_text.h"
 #include "base/text/ascii.h"
+#include "changes/git/git_commands.h"
 #include "settings/config/global_config.h"
 #include "settings/config/language.h"
 
@@ -21,11 +22,15 @@ std::string type_name(CommitType type) {
 struct Proposals {
   const DaemonModelCatalog& models;
   const ConfigStore& settings;
+  const FileRouting& routing;
   const TextsOfRepository texts;
 
   // In the application's language, unless the request names another.
-  CommitMessage propose(const Call& call, Json options) const {
-    const std::string repository = required_path(call.params(), {"repoPath", "repo_path"});
+  CommitMessage propose(const char* command, const Call& call, Json options) const {
+    const std::string named = required_path(call.params(), {"repoPath", "repo_path"});
+    const auto id = filled_deciding_text(call.params(), {"workspaceId", "workspace_id"});
+    const std::string repository =
+        git_directory(command, {{"repoPath", named}, {"workspaceId", id}}, routing);
     if (!options.object()) options = JsonObject();
     const auto language = settings.config()->chosen.language;
     const auto wanted = trimmed_text(std::as_const(options)["language"]);
@@ -77,12 +82,17 @@ Json preview(const CommitMessage& message) {
 }  // namespace
 
 void add_commit_commands(Router& router, const DaemonModelCatalog& models,
-                         const ConfigStore& settings, TextsOfRepository texts) {
-  const Proposals all{models, settings, std::move(texts)};
-  router.add("generate_commit_message",
-             [=](Call& call) { return whole(all.propose(call, call.params()["options"])); });
-  router.add("quick_commit_message", [=](Call& call) { return whole(all.propose(call, {})); });
-  router.add("preview_commit_message", [=](Call& call) { return preview(all.propose(call, {})); });
+                         const ConfigStore& settings, const FileRouting& routing,
+                         TextsOfRepository texts) {
+  const Proposals all{models, settings, routing, std::move(texts)};
+  const auto add = [&](const char* name, Json (*shown)(const CommitMessage&), bool has_options) {
+    router.add(name, [=](Call& call) {
+      return shown(all.propose(name, call, has_options ? call.params()["options"] : Json()));
+    });
+  };
+  add("generate_commit_message", whole, true);
+  add("quick_commit_message", whole, false);
+  add("preview_commit_message", preview, false);
 }
 
 }  // namespace brask

@@ -438,14 +438,24 @@ TEST_F(Restore, BringsNoConflictsBackThatWereSettledSince) {
     work.write("other", "old");
     work.commit();
   }
+  const auto settle = [&](const char* what) {
+    const auto then = capture("then");
+    work.write("f", what);
+    work.write("other", what);
+    work.commit();
+    const RestorePlan plan = plan_restore(since(then));
+    EXPECT_EQ(plan.restored, std::vector<std::string>{"other"}) << what;
+    EXPECT_EQ(left_by(plan), FilePaths{"f"}) << what;
+  };
   EXPECT_ANY_THROW(work.git({"revert", "HEAD~"}));
-  const auto then = capture("then");
-  work.write("f", "1 and 2\n");
-  work.write("other", "new");
+  settle("1 and 2\n");
+  // This leaves conflicts without a merge.
+  work.write("f", "3\n");
+  work.git({"stash", "-q"});
+  work.write("f", "4\n");
   work.commit();
-  const RestorePlan plan = plan_restore(since(then));
-  EXPECT_EQ(plan.restored, std::vector<std::string>{"other"});
-  EXPECT_EQ(left_by(plan), FilePaths{"f"});
+  EXPECT_ANY_THROW(work.git({"stash", "pop", "-q"}));
+  settle("3 and 4\n");
 }
 
 // A formatter finds the files of all workers, too.

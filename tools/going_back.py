@@ -264,12 +264,12 @@ def results_of_anothers_job():
         return day
 
 @scene
-def results_only_while_a_command_runs():
+def results_only_while_a_command_runs(then="; sleep 300"):
     """The second way of the same: the other chat's job writes at no other time."""
     with Day({"plot.py": "plot()\n", "data/rows.csv": "0\n"}) as day:
         chat, other = day.chat(), day.chat()
         job_beside(day, other, "touch ../began; while [ ! -e ../waits ]; do sleep 0.02; done; mkdir -p out; for i in $(seq 30); do echo $i > out/$i.csv; done; "
-                               "echo 1 >> data/rows.csv; touch ../written; sleep 300")
+                               "echo 1 >> data/rows.csv; touch ../written" + then)
         until(day.folder / "began")
         turn = day.begin(chat, edit("plot.py", "plot()", "plot(nicer)"), run(WAIT + "; echo 'nicest()' >> plot.py"))
         until(day.folder / "written")
@@ -281,8 +281,13 @@ def results_only_while_a_command_runs():
         day.lacks("plot.py", "nicer", "nicest")
         day.expect("out/*.csv are gone untold", all(day.text(f"out/{at}.csv") for at in range(1, 31)) or "out" in told)
         day.expect("a row is gone untold", "1" in day.text("data/rows.csv") or "data" in told)
+        day.expect("what a job has made that is over is gone", then or day.text("out/7.csv"))
         if day.text("out/7.csv") is None: day.told.append("(out went, told)")
         return day
+
+@scene
+def results_of_a_job_that_is_over():
+    return results_only_while_a_command_runs("")
 
 @scene
 def his_server_of_another_chat():

@@ -293,12 +293,15 @@ FilePermissions permissions_of_files(const GitDirectories& git) {
   constexpr std::size_t kMost = 1000;
   // Files with the same permissions, first those that can't be run.
   std::map<std::uint32_t, std::vector<std::string>> groups[2];
+  FilePermissions permissions;
   visit_index(git.own, [&](const IndexedFile& it) {
     const std::uint32_t mode = look_at(git.top / it.name).stx_mode;
-    if (S_ISREG(mode)) groups[(mode & S_IXUSR) != 0][mode & 07777].push_back(it.name);
+    if (!S_ISREG(mode)) return true;
+    groups[(mode & S_IXUSR) != 0][mode & 07777].push_back(it.name);
+    // Of one that git is to overlook it doesn't tell later whether that could be run.
+    if (it.is_marked && is_utf8(it.name)) permissions.others.emplace(it.name, mode & 07777);
     return true;
   });
-  FilePermissions permissions;
   for (const bool can_run : {false, true}) {
     const auto& group = groups[can_run];
     if (group.empty()) continue;
@@ -309,7 +312,7 @@ FilePermissions permissions_of_files(const GitDirectories& git) {
     for (const auto& [mode, paths] : group) {
       if (mode == usual) continue;
       for (const std::string& path : paths) {
-        if (permissions.others.size() == kMost) return permissions;
+        if (permissions.others.size() >= kMost) return permissions;
         if (is_utf8(path)) permissions.others.emplace(path, mode);
       }
     }

@@ -65,7 +65,7 @@ const OperationRecord& NewEdits::add(OperationRecord edit, const FileState& befo
   if (const OperationRecord* const told = find_told(review_, edit, before, after)) return *told;
   edit.before = review_.keep(before);
   edit.after = review_.keep(after);
-  note(edit, digest_of(before), after);
+  note(edit, digest_of(before), before.changed_at_ms, after);
   if (edit.operation_id.empty()) edit.operation_id = "op-" + new_hex_id();
   if (edit.operation_type.empty()) {
     edit.operation_type = before.exists == after.exists ? "modify"
@@ -82,7 +82,8 @@ const OperationRecord& NewEdits::add(OperationRecord edit, const FileState& befo
   return added_.emplace_back(std::move(edit));
 }
 
-void NewEdits::note(OperationRecord& edit, std::string before, const FileState& after) {
+void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
+                    const FileState& after) {
   constexpr std::uint64_t kSecond = 1'000'000'000;
   const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
   edit.timestamp_secs = now / kSecond;
@@ -98,6 +99,7 @@ void NewEdits::note(OperationRecord& edit, std::string before, const FileState& 
                                  : ended_at_ms,
               .ended_at_ms = ended_at_ms,
               .file_path = edit.file_path,
+              .found_at_ms = found_at_ms,
               .before = std::move(before),
               .after = digest_of(after),
               .mode_before = edit.before.mode,

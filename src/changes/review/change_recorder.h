@@ -36,8 +36,10 @@ class NewEdits {
 
   // Gives the edit as it is on record, until the next one is added.
   const OperationRecord& add(OperationRecord edit, const FileState& before, const FileState& after);
-  // Notes for good what was done to a file just now. `before` is the digest of what it held.
-  void note(OperationRecord& edit, std::string before, const FileState& after);
+  // Notes for good what was done to a file just now. `before` is the digest of what it held, and
+  // `found_at_ms` when that had come, if anybody knows.
+  void note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
+            const FileState& after);
   // Whatever the session has done so far.
   TurnSteps& steps() { return noted_; }
   // Nothing is on record before, and the application hears of nothing.

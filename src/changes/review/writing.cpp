@@ -28,11 +28,6 @@ std::unique_ptr<const RemoteHost> machine_of(const ChangeRecording& recording) {
   return recording.scope.is_remote ? recording.store.open(recording.scope).machine() : nullptr;
 }
 
-// When a file was changed at the latest that somebody has seen at that moment.
-std::uint64_t before_moment(std::uint64_t moment) {
-  return moment - std::min(moment, kClockTick + 1);
-}
-
 // Whether a working tree may stand on another commit than at that moment. Each step is in git's
 // log, if there is one.
 bool may_have_moved(const GitDirectories& git, std::uint64_t since) {
@@ -283,7 +278,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   const FileState deleted{.exists = true, .mode = kOwnerOnly, .content = ""};
   std::optional<FileState> undone = undo_told(told, is_deletion ? deleted : present);
   // That goes back, and all else stays: the user may have saved until the agent wrote.
-  if (undone) undone->changed_at_ms = before_moment(present.changed_at_ms);
+  if (undone) undone->changed_at_ms = 0;
   // But some call a file new so that they overwrite, and who asks has read it before the answer.
   const bool is_exact =
       undone && !undone->content.value_or("").empty() &&
@@ -307,7 +302,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
                !before                                       ? "?"
                : before->content || !before->exists || !last ? digest_of(*before)
                                                              : last->after,
-               present);
+               before ? before->changed_at_ms : 0, present);
     return false;
   }
   if (is_named && !machine) recording_->heard(place);

@@ -155,9 +155,9 @@ class Planner {
     // There is nothing to keep of no file, nor of one whose text nobody has.
     std::set<std::string> known = {digest_at(work_.workspace / path), "", "?"};
     for (const FileStep& it : past.steps) {
-      const bool was_saved =
-          it.before.exists() && it.before.written_at_ms > 0;  // and not committed
-      if (!was_saved || it.whose == Whose::others) continue;
+      const bool is_committed =
+          !it.before.commit.empty() || (it.before.moment && it.before.written_at_ms == 0);
+      if (!it.before.exists() || is_committed || it.whose == Whose::others) continue;
       auto then = state_of(it.before);
       if (then && known.insert(digest_of(*then)).second) {
         plan_.held[path].push_back(*std::move(then));

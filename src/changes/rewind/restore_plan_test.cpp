@@ -331,6 +331,37 @@ TEST_F(Restore, TakesBackOrNamesWhatACommandHasChangedBeforeTheEdits) {
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
+// No checkpoint was made right before the command, but what it has found there is on record.
+TEST_F(Restore, LeavesWhatWasSavedRightBeforeACommand) {
+  work.write("f", "1\n2\n3\n");
+  work.commit();
+  const auto then = capture("then");
+  const TemporaryDirectory blobs;
+  const auto write = [&](const std::string& text) {
+    sleep_for(std::chrono::milliseconds(4 * kClockTick));
+    work.write("f", text);
+    return change_time(work / "f");
+  };
+  for (const std::string after : {"1\n2\n3\n", "1\nuser\n2\n3\ncommand\n"}) {
+    const std::uint64_t saved = write("1\nuser\n2\n3\n");
+    const std::string before = digest_at(work / "f");
+    fs::copy_file(work / "f", blobs / "before", fs::copy_options::overwrite_existing);
+    const std::uint64_t written = write(after);
+    RetiredWork done = since(then);
+    const std::uint64_t begin = saved + 2 * kClockTick, end = done.moments.back().captured_at_ms;
+    done.unseen = {{begin, end, true}};
+    done.edits["f"] = {{.begun_at_ms = written,
+                        .ended_at_ms = end,
+                        .found_at_ms = saved,
+                        .before = before,
+                        .after = digest_at(work / "f")}};
+    done.texts[before] = blobs / "before";
+    const RestorePlan plan = plan_restore(done);
+    ASSERT_EQ(plan.changes.size(), 1u) << after;
+    EXPECT_EQ(plan.changes[0].content(), "1\nuser\n2\n3\n") << after;
+  }
+}
+
 // A command has deleted it while the user was typing in a terminal, so no edit tells of that.
 TEST_F(Restore, BringsBackADeletedFileWithWhatOthersHadWritten) {
   for (const std::string last : {"agent's", "agent's and user's"}) {
@@ -407,14 +438,24 @@ TEST_F(Restore, BringsNoConflictsBackThatWereSettledSince) {
     work.write("other", "old");
     work.commit();
   }
+  const auto settle = [&](const char* what) {
+    const auto then = capture("then");
+    work.write("f", what);
+    work.write("other", what);
+    work.commit();
+    const RestorePlan plan = plan_restore(since(then));
+    EXPECT_EQ(plan.restored, std::vector<std::string>{"other"}) << what;
+    EXPECT_EQ(left_by(plan), FilePaths{"f"}) << what;
+  };
   EXPECT_ANY_THROW(work.git({"revert", "HEAD~"}));
-  const auto then = capture("then");
-  work.write("f", "1 and 2\n");
-  work.write("other", "new");
+  settle("1 and 2\n");
+  // This leaves conflicts without a merge.
+  work.write("f", "3\n");
+  work.git({"stash", "-q"});
+  work.write("f", "4\n");
   work.commit();
-  const RestorePlan plan = plan_restore(since(then));
-  EXPECT_EQ(plan.restored, std::vector<std::string>{"other"});
-  EXPECT_EQ(left_by(plan), FilePaths{"f"});
+  EXPECT_ANY_THROW(work.git({"stash", "pop", "-q"}));
+  settle("3 and 4\n");
 }
 
 // A formatter finds the files of all workers, too.
@@ -736,6 +777,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            // Settings of his own.
            {"git update-index --assume-unchanged b; echo mine > b", "rm b"},
            {"git update-index --skip-worktree b; echo mine > b", "echo 2 >> b"},
+           {"git update-index --assume-unchanged b", "chmod +x b"},
            {"ln -s b l; git add l; git commit -qm 2", "rm l; mkdir l; echo 1 | tee l/x > another"},
            {"git config core.symlinks false; ln -s b l; git add l; git commit -qm 2; rm l; "
             "git checkout -q l",

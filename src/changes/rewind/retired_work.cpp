@@ -285,11 +285,15 @@ std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::s
     for (const std::string& it : paths) held.try_emplace(it);
   };
   if (is_first) {
-    // Git takes as long for one file as for all on record.
+    // Git takes as long for one file as for all on record, and the places from where they came.
     FilePaths on_record = {path};
     for (const auto* const all : {&edits, &others}) {
-      for (const auto& [it, steps] : *all) on_record.insert(it);
+      for (const auto& [it, steps] : *all) {
+        on_record.insert(it);
+        for (const TurnStep& step : steps) on_record.insert(step.moved_from);
+      }
     }
+    on_record.erase("");
     attempt<Failure>("changes", "A checkpoint lacks some files", [&] { ask(on_record); });
   }
   if (!held.contains(path)) {

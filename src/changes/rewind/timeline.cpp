@@ -103,6 +103,7 @@ class Timeline {
     const TurnStep* it;
     Whose whose;
     std::optional<ToolSpan> tool;  // that has left this, whoever was at work beside it
+    bool tells_beginning = false;  // only what was there when the tool began
   };
 
   // What a checkpoint has of a file that wasn't as its commit had it; else null.
@@ -129,6 +130,7 @@ class Timeline {
 
   // When they were put on record: the clock of the disk is another one.
   static std::uint64_t noted_at(const Step& step) {
+    if (step.tells_beginning) return step.tool->begin;
     return std::max(step.it->begun_at_ms, step.it->ended_at_ms);
   }
   static void sort(std::vector<Step>& steps) { std::ranges::stable_sort(steps, {}, noted_at); }
@@ -170,7 +172,8 @@ class Timeline {
       steps.push_back({path, &it, Whose::others, left_by(it, work_.beside)});
     }
     std::erase_if(steps, [&](const Step& step) {
-      return noted_at(step) + kClockTick < begin || end <= step.it->begun_at_ms;
+      const std::uint64_t begun = step.tool ? step.tool->begin : step.it->begun_at_ms;
+      return noted_at(step) + kClockTick < begin || end <= begun;
     });
     sort(steps);
     return steps;
@@ -346,12 +349,15 @@ class Timeline {
       std::ranges::copy(steps_of(path, from.whole_until(), to.captured_at_ms),
                         std::back_inserter(steps));
     }
+    // The checkpoints have what a tool has left, but not always what was there when it began.
+    for (Step& it : steps) {
+      it.tells_beginning = it.tool && (it.path == before.path || it.path == after.path);
+    }
     sort(steps);
-    // The checkpoints have what a tool has left, and what others have done where no tool ran.
-    std::erase_if(steps, [&](const Step& it) {
-      const bool is_in_checkpoint = it.path == before.path || it.path == after.path;
-      return (it.tool && is_in_checkpoint) || !it.it->moved_from.empty() ||
-             (it.it->before.empty() && it.it->after.empty());
+    std::erase_if(steps, [](const Step& it) {
+      const std::uint64_t found = it.it->found_at_ms;
+      return (it.tells_beginning && (found == 0 || found > it.tool->begin)) ||
+             !it.it->moved_from.empty() || (it.it->before.empty() && it.it->after.empty());
     });
     const bool is_renamed = std::ranges::any_of(
         names, [&](const std::string& old) { return have_renamed(old, after.path); });
@@ -364,9 +370,9 @@ class Timeline {
                       end = std::max(begin, count_in(to, steps, after.text));
     steps = {steps.begin() + static_cast<std::ptrdiff_t>(begin),
              steps.begin() + static_cast<std::ptrdiff_t>(end)};
-    // Of what he has pulled himself only git has the texts.
+    // Of what he has pulled himself only git has the texts, unless it's there to the end.
     std::erase_if(steps, [&](const Step& it) {
-      return it.whose == Whose::others && !it.it->after.empty() &&
+      return it.whose == Whose::others && !it.it->after.empty() && it.it->after != after.text &&
              !work_.texts.contains(it.it->after) && brought.has_changed(it.path);
     });
     if (work_.whose(after.path, from.captured_at_ms, to.captured_at_ms) == Whose::others) {
@@ -397,7 +403,11 @@ class Timeline {
   }
 
   void add(Row& row, const std::vector<Step>& steps, BroughtByGit* brought = nullptr) {
-    for (const auto& [path, it, whose, tool] : steps) {
+    for (const auto& [path, it, whose, tool, tells_beginning] : steps) {
+      if (tells_beginning) {
+        see(row, {path, it->before, {}, it->found_at_ms}, tool->begin, {}, brought);
+        continue;
+      }
       const bool has_come_before = it->begun_at_ms <= row.seen_at + kClockTick;
       if (has_come_before && row.last->text == it->after && !it->is_claim()) continue;
       // What somebody has staged or committed is his as it is. But a command may have written it

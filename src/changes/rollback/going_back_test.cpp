@@ -7,6 +7,7 @@
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/json/elements.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
@@ -72,7 +73,7 @@ class BesideOthers : public SessionHold {
                                  .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
                                  .workspace_id = "w"},
                                 work);
-                            unkept.clear();
+                            forget_unkept();
                             return true;
                           }});
     }
@@ -159,6 +160,12 @@ class BesideOthers : public SessionHold {
     return std::ranges::any_of(chats, [](const Chat& it) { return it.command != nullptr; });
   }
 
+  // There is a checkpoint.
+  void forget_unkept() {
+    unkept.clear();
+    unkept_of_user.clear();
+  }
+
   static std::string turn_id(const Chat& chat, int turn) {
     return chat.name + std::to_string(turn);
   }
@@ -219,6 +226,7 @@ class BesideOthers : public SessionHold {
       tell("user removes " + path);
     } else {
       add_line(work, path, line);
+      unkept_of_user.insert(lines_of(line).front());
       tell("user adds " + line.substr(0, line.size() - 1) + " to " + path);
     }
     pause();
@@ -286,14 +294,14 @@ class BesideOthers : public SessionHold {
     chat.is_at_work = true;
     chat.checkpoints->capture_boundary(chat.id, turn_id(chat, turns), chat.turns.size(),
                                        Boundary::before_turn);
-    unkept.clear();
+    forget_unkept();
     tell("turn " + turn_id(chat, turns) + " begins");
   }
   void end(Chat& chat) {
     chat.is_at_work = false;
     const std::string id = turn_id(chat, chat.turns.back());
     chat.checkpoints->capture_boundary(chat.id, id, chat.turns.size(), Boundary::after_turn);
-    unkept.clear();
+    forget_unkept();
     stored_turns.save({.turn_id = id,
                        .turn_index = chat.turns.size() - 1,
                        .session_id = chat.id,
@@ -330,6 +338,11 @@ class BesideOthers : public SessionHold {
   void work_on(Chat& chat) {
     const std::string path = pick_file(), turn = "a command of " + turn_id(chat, chat.turns.back());
     const int what = pick(16);
+    // Git may write a file anew, or have it as it is by the next checkpoint. Then nobody knows any
+    // more when it was saved.
+    if (what >= 11 && what < 14) {
+      perhaps_commands.insert(unkept_of_user.begin(), unkept_of_user.end());
+    }
     if (what < 8) {
       const std::string line = tag(chat);
       add_line(work, path, line);
@@ -489,7 +502,7 @@ class BesideOthers : public SessionHold {
     const std::string id = turn_id(chat, chat.turns[target]);
     const auto gone = std::span(chat.turns).subspan(target);
     const Files before = read(), staged_before = staged();
-    std::set<std::string> left;
+    std::set<std::string> left, perhaps_his;
     tell((is_strict ? "roll back to " : "rewind to ") + id);
     Json done;
     try {
@@ -503,8 +516,9 @@ class BesideOthers : public SessionHold {
                               .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
                              events);
       tell("  " + write_json(done));
-      if (const JsonArray* names = done["unrestoredFiles"].array()) {
-        for (const Json& it : *names) left.emplace(*it.text());
+      for (const auto& [list, names] :
+           {std::pair("unrestoredFiles", &left), std::pair("perhapsYours", &perhaps_his)}) {
+        for (const Json& it : elements(done[list])) names->emplace(*it.text());
       }
     } catch (const Failure& failure) {
       tell(std::string("  refused: ") + failure.what());
@@ -522,6 +536,7 @@ class BesideOthers : public SessionHold {
             // What the turns had from the commit goes with them.
             const auto from_commit = checked_out.find({path, line});
             return retired.contains(line) ||
+                   (perhaps_commands.contains(line) && perhaps_his.contains(path)) ||
                    (from_commit != checked_out.end() &&
                     std::ranges::count(gone, from_commit->second) > 0) ||
                    (left.contains(path) && is_committed(path, lines));
@@ -554,7 +569,10 @@ class BesideOthers : public SessionHold {
         if (is_new_to_all(it.path)) continue;
         const bool is_there = std::ranges::any_of(
             after, [&](const auto& file) { return has(after, file.first, line); });
-        if (!is_there && !left.contains(it.path)) {
+        // The colleague's file may have its other name by now.
+        const bool is_renamed =
+            (it.path == "t1" && left.contains("r1")) || (it.path == "r1" && left.contains("t1"));
+        if (!is_there && !left.contains(it.path) && !is_renamed) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }
       }
@@ -586,7 +604,10 @@ class BesideOthers : public SessionHold {
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions, nullptr, &checkpoints};
   const RollbackJournals journals{roots};
-  std::set<std::string> unkept;  // lines of commands since the last checkpoint
+  // Lines since the last checkpoint: those of commands, and what the user has saved by another
+  // program.
+  std::set<std::string> unkept, unkept_of_user;
+  std::set<std::string> perhaps_commands;  // lines of his that nobody can tell from a command's
   std::set<std::string> shared;  // outputs of commands beside which anybody may have written
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;

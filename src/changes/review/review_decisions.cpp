@@ -591,23 +591,25 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   review.require_workspace();
   const Undos& undos = review.undos();
   const std::vector<fs::path> places = undos.places(session_id, undo_id);
-  auto done = undos.bring_back(session_id, undo_id);
-  const CancelShield shield;
   const fs::path kept = undos.directory_of(session_id, undo_id);
-  const fs::path other = undos.directory_of(session_id, done.undo_id);
-  std::set<fs::path> stay(places.begin(), places.end());
-  for (const fs::path& it : done.back) stay.erase(it);
-  try {
-    exchange_staged(kept, other, stay);
-  } catch (const std::exception& failure) {
-    done.reasons.emplace("git index", failure.what());
-  }
-  attempt("changes", "What was rejected counts as the user's", [&] {
-    for (const auto& it : exchange_decided(review, session_id, done.names, kept, other)) {
-      events.emit("snapshot://recorded", summary_of(it));
+  // When the daemon dies right behind this the files go back once more, and the edits stay up for
+  // review: that does no harm.
+  return undos.bring_back(session_id, undo_id, [&](Undos::BroughtBack& done) {
+    const CancelShield shield;
+    const fs::path other = undos.directory_of(session_id, done.undo_id);
+    std::set<fs::path> stay(places.begin(), places.end());
+    for (const fs::path& it : done.back) stay.erase(it);
+    try {
+      exchange_staged(kept, other, stay);
+    } catch (const std::exception& failure) {
+      done.reasons.emplace("git index", failure.what());
     }
+    attempt("changes", "What was rejected counts as the user's", [&] {
+      for (const auto& it : exchange_decided(review, session_id, done.names, kept, other)) {
+        events.emit("snapshot://recorded", summary_of(it));
+      }
+    });
   });
-  return done;
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,

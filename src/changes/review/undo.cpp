@@ -297,10 +297,10 @@ bool Undos::has(const std::string& session_id, const std::string& id) const {
   return is_portable_name(id) && fs::exists(directory_of(session_id, id) / kRecord, error);
 }
 
-std::map<fs::path, std::string> Undos::replace(const UndoScope& scope,
-                                               std::vector<Replacement> files,
-                                               const RemoteHost* machine) const {
-  StayedFiles stayed;
+Undos::Stayed Undos::replace(const UndoScope& scope, std::vector<Replacement> files,
+                             const RemoteHost* machine,
+                             const std::function<void(const Stayed&)>& finish) const {
+  Stayed stayed;
   std::erase_if(files, [&](const Replacement& it) {
     const FileState& wanted = it.wanted;
     const bool is_kept = wanted.content || (!machine && (wanted.link || !wanted.stored_at.empty()));
@@ -318,7 +318,11 @@ std::map<fs::path, std::string> Undos::replace(const UndoScope& scope,
       plan.files.push_back(change_of(it));
       if (it.is_his) plan.his.push_back(it.place);
     }
-    stayed.merge(RollbackJournals(roots_).apply(plan));
+    plan.finish = [&](const StayedFiles& more) {
+      stayed.insert(more.begin(), more.end());
+      finish(stayed);
+    };
+    RollbackJournals(roots_).apply(plan);
   } else {
     const auto undo = begin(scope);
     for (const Replacement& it : files) undo->keep(it.place, it.present, it.wanted, it.names);
@@ -331,11 +335,13 @@ std::map<fs::path, std::string> Undos::replace(const UndoScope& scope,
         stayed.emplace(it.place, refused.what());
       }
     }
+    finish(stayed);
   }
   return stayed;
 }
 
-Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::string& id) const {
+Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::string& id,
+                                     const std::function<void(BroughtBack&)>& finish) const {
   const fs::path directory = directory_of(session_id, id);
   auto record = read_json_file<UndoRecord>(directory / kRecord).value();
   std::unique_ptr<const RemoteHost> machine;
@@ -402,24 +408,27 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   std::set<fs::path> changed;
   for (const Replacement& it : changes) changed.insert(it.place);
   const UndoScope scope{session_id, record.root, record.connection_id};
-  const auto stayed = replace(scope, std::move(changes), machine.get());
   BroughtBack done{.undo_id = scope.id};
-  for (Return& it : all) {
-    const fs::path& path = it.file->path;
-    const std::string name = to_utf8(
-        (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
-    if (const auto why = stayed.find(path); why != stayed.end()) {
-      it.is_back = false;
-      it.reason = why->second.empty() ? kChanged : why->second;
-    } else if (changed.contains(path)) {
-      (it.is_there ? done.restored : done.removed).push_back(name);
+  const auto tell = [&](const Stayed& stayed) {
+    for (Return& it : all) {
+      const fs::path& path = it.file->path;
+      const std::string name = to_utf8(
+          (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
+      if (const auto why = stayed.find(path); why != stayed.end()) {
+        it.is_back = false;
+        it.reason = why->second.empty() ? kChanged : why->second;
+      } else if (changed.contains(path)) {
+        (it.is_there ? done.restored : done.removed).push_back(name);
+      }
+      if (!it.reason.empty()) done.reasons.emplace(name, it.reason);
+      if (!it.is_back) continue;
+      done.back.insert(path);
+      done.names.insert(path);
+      done.names.insert(it.file->names.begin(), it.file->names.end());
     }
-    if (!it.reason.empty()) done.reasons.emplace(name, it.reason);
-    if (!it.is_back) continue;
-    done.back.insert(path);
-    done.names.insert(path);
-    done.names.insert(it.file->names.begin(), it.file->names.end());
-  }
+    finish(done);
+  };
+  replace(scope, std::move(changes), machine.get(), tell);
   return done;
 }
 

@@ -1,11 +1,13 @@
 // Undo: what somebody takes back can come back itself, with one call. Whoever puts files back or
 // removes them has this keep first what is there.
 //
-//   undos.replace({.session_id = id, .root = workspace}, files);   // keeps what they held
-//   undos.bring_back(id, …);
+//   const UndoScope scope{.session_id = id, .root = workspace};
+//   undos.replace(scope, files, machine);   // keeps what they held
+//   undos.bring_back(id, scope.id);
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -88,10 +90,12 @@ class Undos {
 
   // Gives all of these what they are to hold, and keeps what they held: here by RollbackJournals,
   // on another machine one after the other. Those that hold something else than they did stay, and
-  // those that the system refuses to change. Gives them with what it says.
-  std::map<std::filesystem::path, std::string> replace(const UndoScope& scope,
-                                                       std::vector<Replacement> files,
-                                                       const RemoteHost* machine = nullptr) const;
+  // those that the system refuses to change. Gives them with what it says, first to `finish`: what
+  // that does is the last step, and may happen twice after a crash.
+  using Stayed = std::map<std::filesystem::path, std::string>;
+  Stayed replace(
+      const UndoScope& scope, std::vector<Replacement> files, const RemoteHost* machine,
+      const std::function<void(const Stayed&)>& finish = [](const auto&) {}) const;
 
   bool has(const std::string& session_id, const std::string& id) const;
 
@@ -104,7 +108,9 @@ class Undos {
     std::set<std::filesystem::path> back = {};   // all that is as it was
     std::set<std::filesystem::path> names = {};  // these, and those that they had before
   };
-  BroughtBack bring_back(const std::string& session_id, const std::string& id) const;
+  BroughtBack bring_back(
+      const std::string& session_id, const std::string& id,
+      const std::function<void(BroughtBack&)>& finish = [](const auto&) {}) const;
   // The files of this machine that it is about.
   std::vector<std::filesystem::path> places(const std::string& session_id,
                                             const std::string& id) const;

@@ -232,7 +232,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
              std::bind_front(&ReviewStore::forget_deleted, &services.reviews));
        }});
   lifecycle.stop.push_back({"Old checkpoints", [&] { services.checkpoints.stop_upkeep(); }});
-  lifecycle.start.push_back({"Unfinished rollbacks", [&] { take_back_half_done(services); }});
+  lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
 
   lifecycle.stop.push_back(
       {"Files from and to other machines", [&] { services.remote_transfers.close(); }});

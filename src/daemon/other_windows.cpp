@@ -67,7 +67,7 @@ void heed_others(Router& router, EventBus::Receiver told, Services& services,
       // Another window may have died in the middle of taking something back. Whoever looks waits
       // for one that is still at it, and one who waits is enough.
       if (!taking_back || taking_back.finished()) {
-        taking_back = spawn([&] { take_back_half_done(services); });
+        taking_back = spawn([&] { services.rollbacks.recover(); });
       }
     }
     const auto* const received = std::get_if<1>(&next);
@@ -94,11 +94,6 @@ void heed_others(Router& router, EventBus::Receiver told, Services& services,
 }
 
 }  // namespace
-
-void take_back_half_done(Services& services) {
-  services.rollbacks.recover();
-  services.reviews.take_back_half_done();
-}
 
 bool concerns_all_windows(const HostEvent& event) {
   constexpr std::string_view kAreas[] = {"collab://",         "config://",     "cron://",

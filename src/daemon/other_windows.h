@@ -14,9 +14,6 @@ struct Services;
 // Whether an event is about data that all windows show.
 bool concerns_all_windows(const HostEvent& event);
 
-// Files that were going back when a daemon died are as they were before, all of them. Never throws.
-void take_back_half_done(Services& services);
-
 // Lets each command reach the daemon that can carry it out. To be called when all commands are
 // there.
 void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& services,

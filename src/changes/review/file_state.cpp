@@ -1,23 +1,15 @@
 #include "changes/review/file_state.h"
 
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <utility>
 
 #include "base/crypto/hash.h"
-#include "base/crypto/random.h"
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
-#include "base/files/copy_file.h"
-#include "base/files/empty_folders.h"
 #include "base/files/file_digest.h"
-#include "base/files/file_lock.h"
 #include "base/files/is_within.h"
 #include "base/files/read_once.h"
-#include "base/files/replace_checked.h"
-#include "base/files/take_place.h"
-#include "base/files/unfinished_path.h"
 #include "base/text/line_ends.h"
 #include "base/text/merge_lines.h"
 #include "changes/checkpoints/on_disk.h"
@@ -30,65 +22,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kUnknown = "?";
-
-void check(int result) {
-  if (result != 0) throw std::system_error(errno, std::generic_category());
-}
-
-void expect(const FileState& expected, const RemoteHost* machine, const fs::path& place) {
-  const auto seen = machine ? std::nullopt : json_file_stamp(place);
-  // It takes its time to compare a large file.
-  if (!is_same(look(machine, place), expected) || (!machine && json_file_stamp(place) != seen)) {
-    throw FileConflict(FileConflict::Kind::changed);
-  }
-}
-
-// Readers see the old content or the new. What is expected there is looked for when the new one is
-// ready: that takes its time, and somebody may save the file meanwhile.
-void write(const fs::path& place, const FileState& wanted, const FileState& expected) {
-  const bool is_file = expected.exists && !expected.link;
-  const bool is_there =
-      is_file && (wanted.content ? wanted.content == expected.content : wanted.stored_at == place);
-  if (wanted.content && !is_there) {
-    replace_checked(place, *wanted.content, wanted.mode, [&] { expect(expected, nullptr, place); });
-  } else {
-    const fs::path name = place.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
-    const UnfinishedPath staged(name);
-    if (!is_there) copy_file_to(wanted.stored_at, name);
-    const auto alone = lock_directory(place.parent_path());
-    expect(expected, nullptr, place);
-    if (!is_there && is_file) {
-      take_place(name, place);
-    } else if (!is_there) {
-      check(::rename(name.c_str(), place.c_str()));
-    }
-  }
-  if (wanted.mode && wanted.mode != expected.mode) check(::chmod(place.c_str(), *wanted.mode));
-}
-
-void put_here(const fs::path& root, const fs::path& place, const FileState& wanted,
-              const FileState& expected) {
-  if (wanted.exists) fs::create_directories(place.parent_path());
-  if (wanted.exists && !wanted.link) return write(place, wanted, expected);
-  {
-    const auto alone = lock_directory(place.parent_path());
-    expect(expected, nullptr, place);
-    if (expected.exists) check(::unlink(place.c_str()));
-    if (wanted.link) fs::create_symlink(*wanted.link, place);
-  }
-  if (!wanted.exists) remove_empty_folders(root, place.parent_path());
-}
-
-void put_there(const RemoteHost& machine, const fs::path& place, const FileState& wanted,
-               const FileState& expected) {
-  if (!wanted.exists) {
-    expect(expected, &machine, place);
-    return machine.remove_file(place);
-  }
-  machine.write(place, *wanted.content,
-                expected.exists ? sha256_hex(expected.content.value_or("")) : "");
-  if (wanted.mode && wanted.mode != expected.mode) machine.set_mode(place, *wanted.mode);
-}
 
 // The same edit of a file whose lines end in another way by now, as by the editor of its user.
 // Nothing where they don't: few do, and texts may be long.
@@ -209,19 +142,21 @@ std::string digest_of(const FileState& state) {
   }
 }
 
-bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
-         const FileState& wanted, const FileState& expected) {
-  const bool is_kept = wanted.content || (!machine && (wanted.link || !wanted.stored_at.empty()));
-  if (wanted.exists && !is_kept) return false;
-  if (!machine && !is_itself(root, place)) return false;  // a folder on the way is a link by now
-  if (!machine && wanted.exists && is_folder(place) && !remove_folders(place)) return false;
-  try {
-    machine ? put_there(*machine, place, wanted, expected)
-            : put_here(root, place, wanted, expected);
+bool put(const RemoteHost& machine, const fs::path& place, const FileState& wanted,
+         const FileState& expected) {
+  if (!wanted.exists) {
+    if (!is_same(look(&machine, place), expected)) return false;
+    machine.remove_file(place);
     return true;
+  }
+  try {
+    machine.write(place, wanted.content.value(),
+                  expected.exists ? sha256_hex(expected.content.value_or("")) : "");
   } catch (const FileConflict&) {
     return false;
   }
+  if (wanted.mode && wanted.mode != expected.mode) machine.set_mode(place, *wanted.mode);
+  return true;
 }
 
 bool has_marks(std::string_view text) {

@@ -1,5 +1,4 @@
-// What stands at a path itself, and putting it there. Whoever compares files, or takes a change
-// back, does it here.
+// What stands at a path itself. Whoever compares files, or takes a change out of one, does it here.
 #pragma once
 
 #include <algorithm>
@@ -52,21 +51,10 @@ inline std::string digest_at(const std::filesystem::path& place) {
   return digest_of(glance(place));
 }
 
-// Puts a state in the place of the one that is expected there. False, and nothing done, when
-// something else is there by now. A file goes together with the folders that it leaves empty below
-// `root`. Throws Failure or std::system_error.
-bool put(const RemoteHost* machine, const std::filesystem::path& root,
-         const std::filesystem::path& place, const FileState& wanted, const FileState& expected);
-
-// Does that for each of some files with `action`: one after the other where a file goes, since that
-// may make room, and then for those that come.
-void put_each(auto& files, const RemoteHost* machine, const auto& comes, const auto& action) {
-  const auto come = std::ranges::stable_partition(files, std::not_fn(comes));
-  std::for_each(files.begin(), come.begin(), action);
-  // What has to wait for the disk once a file: it takes them together.
-  constexpr std::size_t kWorthATask = 50, kMost = 32;
-  each_in_parallel(machine ? 1 : std::min(1 + come.size() / kWorthATask, kMost), come, action);
-}
+// Puts a state in the place of the one that is expected there, on another machine. False, and
+// nothing done, when something else is there by now. Throws Failure.
+bool put(const RemoteHost& machine, const std::filesystem::path& place, const FileState& wanted,
+         const FileState& expected);
 
 // Whether a text has the marks that git leaves around lines in conflict.
 bool has_marks(std::string_view text);

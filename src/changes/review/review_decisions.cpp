@@ -3,20 +3,15 @@
 #include <algorithm>
 #include <iterator>
 #include <ranges>
-#include <system_error>
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/files/entries_in.h"
-#include "base/files/read_file.h"
-#include "base/files/replace_file.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
-#include "base/text/lines.h"
-#include "base/text/or_os_error.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
@@ -95,19 +90,6 @@ std::map<fs::path, fs::path> moved_since(const OpenReview& review,
   return moved;
 }
 
-// Names the undo by which files come back that are going back or forth just now: "{session}\n{id}".
-// When the daemon dies meanwhile, whoever opens the review next takes back the half that was done.
-fs::path half_done(const fs::path& records) { return records / "half-done"; }
-
-void begin_half(const OpenReview& review, const std::string& session_id, const std::string& id) {
-  const fs::path note = half_done(review.directory());
-  // Who takes a half back begins no other one.
-  if (!review.index().connection_id && !fs::exists(note)) {
-    fs::create_directories(note.parent_path());
-    replace_file(note, session_id + "\n" + id, {kOwnerOnly});
-  }
-}
-
 // A file on its way back to what it was without some edits. Where somebody's work would go with
 // them it stays.
 struct GoingBack {
@@ -117,6 +99,7 @@ struct GoingBack {
   bool is_moved = false;
   std::vector<FileMutation> edits = {};
   FileState present = {}, wanted = {};
+  std::string held = {};        // the digest of what is present
   std::string stays = {};       // why
   bool has_collisions = false;  // others have changed some of the lines, which stay
   bool is_unclear = false;      // nobody knows whose some of the changes are, which stay as well
@@ -250,50 +233,32 @@ void leave_unsettled(Rejection& all) {
 // Gives the files what they are to hold, but for those that somebody has just changed. What has
 // gone back is to be noted, whoever stops waiting: the shield is up from then on.
 void take_back(Rejection& all, std::optional<CancelShield>& shield) {
-  const OpenReview& review = all.review;
-  const RemoteHost* const machine = all.machine.get();
-  std::vector<Files::value_type*> going;
-  std::vector<fs::path> folders, moved;
-  for (auto& it : all.files) {
-    const auto& [place, file] = it;
+  std::vector<Replacement> going;
+  std::vector<fs::path> folders;
+  for (auto& [place, file] : all.files) {
     if (!file.stays.empty()) continue;
-    going.push_back(&it);
+    file.held = digest_of(file.present);
+    // Where others have moved a file the session's steps don't know it. What happens there is on
+    // record as the user's writing.
+    going.push_back({.place = place,
+                     .present = file.present,
+                     .wanted = file.wanted,
+                     .names = file.is_moved ? file.names : std::set<fs::path>(),
+                     .is_his = !file.names.contains(place)});
     folders.push_back(place.parent_path());
-    if (!file.names.contains(place)) moved.push_back(place);
   }
   if (going.empty()) return;
-  const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
+  const auto trees = lock_to_save(all.machine ? std::vector<fs::path>() : folders);
   shield.emplace();
-  const auto kept = review.undos().begin(all.scope);
-  for (auto* const it : going) {
-    auto& [place, file] = *it;
-    file.present = kept->keep(place, file.present, file.wanted,
-                              file.is_moved ? file.names : std::set<fs::path>());
-  }
-  begin_half(review, all.scope.session_id, all.scope.id);
-  kept->save();
-  // Where others have moved a file the session's steps don't know it. What happens there is on
-  // record as the user's writing.
-  const auto writing = review.user_writes().begin(moved);
-  // What the session has made may stand where something else was.
-  const auto comes = [](const auto* it) { return it->second.wanted.exists; };
-  put_each(going, machine, comes, [&](auto* const it) {
-    auto& [place, file] = *it;
-    const FileState &present = file.present, &wanted = file.wanted;
-    if (is_same(wanted, present) && wanted.mode == present.mode) return;
+  const Undos& undos = all.review.undos();
+  const auto stayed = undos.replace(all.scope, std::move(going), all.machine.get());
+  for (const auto& [place, refusal] : stayed) {
+    GoingBack& file = all.files.at(place);
     const char* const what =
-        wanted.exists ? "Failed to write file '{}'" : "Failed to remove file '{}'";
-    try {
-      const bool is_done = or_os_error(fill_in(what, place.string()), [&] {
-        return put(machine, all.scope.root, place, wanted, present);
-      });
-      if (!is_done) file.stays = changed(file.path);
-    } catch (const Failure& failure) {
-      file.stays = failure.what();
-    }
-  });
-  const auto stays = [](const auto* it) { return !it->second.stays.empty(); };
-  if (std::ranges::all_of(going, stays)) kept->forget();
+        file.wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}";
+    file.stays = refusal.empty() ? changed(file.path) : fill_in(what, place.string(), refusal);
+  }
+  if (stayed.size() == folders.size()) undos.forget(all.scope.session_id, all.scope.id);
 }
 
 // What goes of each file, by the trees, and by all names by which an index may have it.
@@ -439,7 +404,7 @@ void note_taken_back(Rejection& all, std::uint64_t begun_at_ms) {
                    .begun_at_ms = begun_at_ms,
                    .ended_at_ms = now_ms(),
                    .file_path = file.path,
-                   .before = digest_of(file.present),
+                   .before = file.held,
                    .after = digest_of(file.wanted),
                    .identity = file_identity(place),
                    .is_gone = true});
@@ -544,7 +509,6 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
     std::ranges::move(unstage_edits(all), std::back_inserter(rejected.remarks));
   }
   review.save();
-  fs::remove(half_done(review.directory()));
   return rejected;
 }
 
@@ -627,48 +591,25 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   review.require_workspace();
   const Undos& undos = review.undos();
   const std::vector<fs::path> places = undos.places(session_id, undo_id);
-  const auto writing = review.user_writes().begin(places);
-  const std::string new_id = new_undo_id();
-  begin_half(review, session_id, new_id);
-  auto done = undos.bring_back(session_id, undo_id, new_id);
-  const CancelShield shield;
   const fs::path kept = undos.directory_of(session_id, undo_id);
-  const fs::path other = undos.directory_of(session_id, new_id);
-  std::set<fs::path> stay(places.begin(), places.end());
-  for (const fs::path& it : done.back) stay.erase(it);
-  try {
-    exchange_staged(kept, other, stay);
-  } catch (const std::exception& failure) {
-    done.reasons.emplace("git index", failure.what());
-  }
-  attempt("changes", "What was rejected counts as the user's", [&] {
-    for (const auto& it : exchange_decided(review, session_id, done.names, kept, other)) {
-      events.emit("snapshot://recorded", summary_of(it));
+  // When the daemon dies right behind this the files go back once more, and the edits stay up for
+  // review: that does no harm.
+  return undos.bring_back(session_id, undo_id, [&](Undos::BroughtBack& done) {
+    const CancelShield shield;
+    const fs::path other = undos.directory_of(session_id, done.undo_id);
+    std::set<fs::path> stay(places.begin(), places.end());
+    for (const fs::path& it : done.back) stay.erase(it);
+    try {
+      exchange_staged(kept, other, stay);
+    } catch (const std::exception& failure) {
+      done.reasons.emplace("git index", failure.what());
     }
-  });
-  fs::remove(half_done(review.directory()));
-  return done;
-}
-
-void ReviewStore::take_back_half_done() {
-  for (const fs::path& records : all_records()) {
-    attempt("changes", "Files stay that have gone back by halves", [&] {
-      if (fs::exists(half_done(records))) auto done = open({.directory_name = records.filename()});
+    attempt("changes", "What was rejected counts as the user's", [&] {
+      for (const auto& it : exchange_decided(review, session_id, done.names, kept, other)) {
+        events.emit("snapshot://recorded", summary_of(it));
+      }
     });
-  }
-}
-
-void OpenReview::take_back_half_done() {
-  const auto note = read_file(half_done(directory_));
-  std::error_code unknown;  // a disk may be out
-  if (!note || !fs::is_directory(index().workspace_path, unknown)) return;
-  attempt("changes", "Files stay that have gone back by halves", [&] {
-    std::string_view id = *note;
-    const std::string session(take_until('\n', id));
-    if (undos().has(session, std::string(id))) undo(*this, session, std::string(id), EventBus(0));
   });
-  // Whatever came of it: later the user has settled himself what he saw.
-  fs::remove(half_done(directory_), unknown);
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,

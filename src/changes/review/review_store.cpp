@@ -21,6 +21,7 @@
 #include "base/text/trim.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/file_state.h"
+#include "changes/review/rollback_journal.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
@@ -281,7 +282,8 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
   if (scope.connection_id) learn(index.connection_id, scope.connection_id);
   if (index.connection_id) scope_.is_remote = true;
   if (scope_.is_remote) return;
-  take_back_half_done();
+  // A daemon may have died while files were going back.
+  RollbackJournals(store.workspaces().roots()).recover_files();
   take_up_lost_edits();
 }
 

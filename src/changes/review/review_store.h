@@ -88,10 +88,6 @@ class ReviewStore {
   [[nodiscard]] OpenReview open(const ReviewScope& scope,
                                 std::shared_ptr<const Hold> held = nullptr);
 
-  // A daemon may have died while it rejected edits: who opens their records takes back the half
-  // that was done. This does so at once for all. Never throws.
-  void take_back_half_done();
-
   // Brings the records of a project up to date whose folder was renamed.
   void follow(const ProjectMove& move);
   // The same for a file or a folder in a project: its edits go by the new name. Never throws.
@@ -215,8 +211,6 @@ class OpenReview {
   const OperationRecord* first_edit(const std::string& file_path) const;
   // Puts on record what tools have changed whose daemon has died right then.
   void take_up_lost_edits();
-  // The same of files that were going back; see Undos.
-  void take_back_half_done();
 
   ReviewStore& store_;
   const std::shared_ptr<const ReviewStore::Hold> hold_;

@@ -10,6 +10,8 @@
 #include <tuple>
 
 #include "base/async/parallel.h"
+#include "base/async/wait.h"
+#include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
@@ -235,8 +237,9 @@ TEST_F(ReviewTest, EndsAnUndoThatHadBegun) {
 }
 
 TEST_F(ReviewTest, TakesBackTheHalfThatAKilledDaemonHasDone) {
-  constexpr int kFiles = 40;
-  const auto name = [](int at) { return "f" + std::to_string(at); };
+  constexpr int kFiles = 4;
+  const auto name = [](int at) { return (at + 1 < kFiles ? "f" : "last/f") + std::to_string(at); };
+  fs::create_directory(daemon.root / "last");
   for (int at = 0; at < kFiles; ++at) {
     std::ofstream(daemon.root / name(at)) << "user";
     daemon.change(name(at), "agent");
@@ -250,14 +253,13 @@ TEST_F(ReviewTest, TakesBackTheHalfThatAKilledDaemonHasDone) {
   const std::string open = daemon.call("get_session_files");
   const auto killed_at_half = [&](const std::function<void()>& work) {
     const auto before = all();
+    auto saving = lock_directory(daemon.root / "last");  // so the last file has to wait
     const pid_t child = ::fork();
     if (child == 0) {
-      std::ignore = ::nice(19);  // who watches comes first on a busy machine
       work();
       ::_exit(0);
     }
-    while (all() == before) {
-    }
+    while (all() == before) sleep_for(std::chrono::milliseconds(1));
     ::kill(child, SIGKILL);
     ::waitpid(child, nullptr, 0);
     EXPECT_EQ(all().size(), 2u) << "it was too fast";
@@ -285,23 +287,11 @@ TEST_F(ReviewTest, TakesBackTheHalfThatAKilledDaemonHasDone) {
   const std::string last = bring_back(back);
   EXPECT_EQ(all(), users);
 
-  // On another branch that can't be, and back on this one the user has long settled it himself.
-  const auto in_git = [&](const std::string& line) {
-    const Output done = run({.program = "sh", .arguments = {"-ec", line}, .directory = root});
-    ASSERT_TRUE(done.status.success()) << done.errors;
-  };
-  const std::string commit = "git -c user.name=A -c user.email=a@b commit -q --allow-empty -m More";
-  in_git("git init -q; git add .; " + commit);
-  trust(root);
-  const std::string more = bring_back(last);
-  EXPECT_EQ(all(), agents);
-  killed_at_half([&] { bring_back(more); });
-  in_git("git switch -qc other; " + commit);
+  // What the user has written before anybody looks is his.
+  killed_at_half([&] { bring_back(last); });
+  std::ofstream(daemon.root / "f0") << "more";
   daemon.call("get_session_files");
-  EXPECT_EQ(all().size(), 2u);
-  in_git("git checkout -q .; git switch -q -");
-  daemon.call("get_session_files");
-  EXPECT_EQ(all(), users);
+  EXPECT_EQ(all(), (std::map<std::string, int>{{"more", 1}, {"user", kFiles - 1}}));
 }
 
 TEST_F(ReviewTest, NotesWhatHasGoneBackThoughNobodyWaitsAnyMore) {

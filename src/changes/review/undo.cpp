@@ -5,8 +5,6 @@
 #include <algorithm>
 #include <system_error>
 
-#include "base/async/cancel.h"
-#include "base/async/parallel.h"
 #include "base/crypto/random.h"
 #include "base/files/copy_file.h"
 #include "base/files/entries_in.h"
@@ -27,6 +25,7 @@
 #include "changes/checkpoints/portable_path.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
+#include "changes/review/rollback_journal.h"
 #include "changes/review/staged.h"
 #include "settings/workspace_keys.h"
 
@@ -90,6 +89,7 @@ template struct RecordCode<UndoRecord>;
 
 namespace {
 
+constexpr const char* kChanged = "Somebody has changed it since";
 constexpr const char* kRecord = "undo.json";
 constexpr const char* kCopy = "then-";         // before the names of copies for people
 constexpr const char* kLeft = "-left";         // behind the name of what took a file's place
@@ -123,12 +123,43 @@ std::optional<FileState> state_beside(const FileState& present, const KeptFile& 
   return without(present, {&done, 1}, &has_collisions);
 }
 
+bool is_put_aside(const fs::path& file) { return file.filename().native().starts_with(kPutAside); }
+
+// Whether a folder has any file that isn't on its way out.
+bool has_files(const fs::path& folder) {
+  return std::ranges::any_of(entries_in(folder), [](const fs::path& it) {
+    return !is_put_aside(it) && (!is_folder(it) || has_files(it));
+  });
+}
+
+FileChange change_of(const Replacement& file) {
+  const FileState &present = file.present, &wanted = file.wanted;
+  FileChange change{.path = file.place,
+                    .stored_at = wanted.stored_at,
+                    .is_link = wanted.link.has_value(),
+                    .mode = wanted.mode,
+                    .is_expected =
+                        [then = digest_of(present)](const fs::path& now) {
+                          return is_folder(now) ? !has_files(now) : digest_at(now) == then;
+                        },
+                    .replaces_others = true,
+                    .may_stay = true,
+                    .names = file.names};
+  // One that is there keeps its permissions otherwise.
+  if (wanted.mode != present.mode && wanted.mode) change.executable = (*wanted.mode & 0111) != 0;
+  if (!wanted.exists) return change;
+  change.content = [wanted] {
+    if (wanted.link) return *wanted.link;
+    return wanted.content ? *wanted.content : read_file(wanted.stored_at, kAnySize).value();
+  };
+  return change;
+}
+
 // What becomes of a file that is to be as it was.
 struct Return {
   const KeptFile* file;
-  bool is_back = false;
-  bool is_changed = false, is_there = false;  // by that, and then
-  std::string reason = {};                    // why not all of it is back
+  bool is_back = false, is_there = false;
+  std::string reason = {};  // why not all of it is back
 };
 
 }  // namespace
@@ -178,20 +209,25 @@ FileState Undo::keep(const fs::path& place, FileState present, const FileState& 
   return present;
 }
 
-void Undo::keep_moved(const fs::path& place, const fs::path& now, const FileState& left) {
+void Undo::keep_moved(const fs::path& place, const fs::path& now, const FileState& left,
+                      const std::set<fs::path>& names) {
   FileState there;  // of a folder there is nothing but its files
   if (is_folder(now)) {
     for (const auto& entry : fs::directory_iterator(now)) {
+      if (is_put_aside(entry.path())) continue;
       keep_moved(place / entry.path().filename(), entry.path(), {});
     }
   } else if (there = glance(now); there.exists && !there.link) {
     there.stored_at = directory_ / new_hex_id();
-    if (::link(now.c_str(), there.stored_at.c_str()) != 0) {
+    // Who writes into a file that has other names of his would change what is kept.
+    constexpr std::uintmax_t kOurs = 2;
+    const bool is_shared = fs::hard_link_count(now) > kOurs;
+    if (is_shared || ::link(now.c_str(), there.stored_at.c_str()) != 0) {
       copy_file_like(now, there.stored_at);
       written_.push_back(there.stored_at);
     }
   }
-  keep(place, std::move(there), left);
+  keep(place, std::move(there), left, names);
 }
 
 void Undo::drop(const fs::path& place) {
@@ -261,8 +297,51 @@ bool Undos::has(const std::string& session_id, const std::string& id) const {
   return is_portable_name(id) && fs::exists(directory_of(session_id, id) / kRecord, error);
 }
 
+Undos::Stayed Undos::replace(const UndoScope& scope, std::vector<Replacement> files,
+                             const RemoteHost* machine,
+                             const std::function<void(const Stayed&)>& finish) const {
+  Stayed stayed;
+  std::erase_if(files, [&](const Replacement& it) {
+    const FileState& wanted = it.wanted;
+    const bool is_kept = wanted.content || (!machine && (wanted.link || !wanted.stored_at.empty()));
+    if (wanted.exists && !is_kept) stayed.emplace(it.place, "");
+    return wanted.exists && !is_kept;
+  });
+  // Those that go make room first, the inner files before the outer.
+  std::ranges::sort(files, {}, &Replacement::place);
+  const auto come =
+      std::ranges::stable_partition(files, [](const auto& it) { return !it.wanted.exists; });
+  std::reverse(files.begin(), come.begin());
+  if (!machine) {
+    RollbackPlan plan{.session_id = scope.session_id, .workspace = scope.root, .undo_id = scope.id};
+    for (const Replacement& it : files) {
+      plan.files.push_back(change_of(it));
+      if (it.is_his) plan.his.push_back(it.place);
+    }
+    plan.finish = [&](const StayedFiles& more) {
+      stayed.insert(more.begin(), more.end());
+      finish(stayed);
+    };
+    RollbackJournals(roots_).apply(plan);
+  } else {
+    const auto undo = begin(scope);
+    for (const Replacement& it : files) undo->keep(it.place, it.present, it.wanted, it.names);
+    undo->save();
+    for (const Replacement& it : files) {
+      if (is_same(it.wanted, it.present) && it.wanted.mode == it.present.mode) continue;
+      try {
+        if (!put(*machine, it.place, it.wanted, it.present)) stayed.emplace(it.place, "");
+      } catch (const Failure& refused) {
+        stayed.emplace(it.place, refused.what());
+      }
+    }
+    finish(stayed);
+  }
+  return stayed;
+}
+
 Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::string& id,
-                                     std::string new_id) const {
+                                     const std::function<void(BroughtBack&)>& finish) const {
   const fs::path directory = directory_of(session_id, id);
   auto record = read_json_file<UndoRecord>(directory / kRecord).value();
   std::unique_ptr<const RemoteHost> machine;
@@ -270,11 +349,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     if (!others_) throw Failure("These files are on another machine that isn't known");
     machine = others_->find(*record.connection_id);
   }
-  // What was put there makes room first, the inner files before the outer.
   std::ranges::sort(record.files, {}, &KeptFile::path);
-  const auto comes =
-      std::ranges::stable_partition(record.files, [](const KeptFile& it) { return !it.existed; });
-  std::reverse(record.files.begin(), comes.begin());
 
   std::vector<fs::path> folders;
   for (const KeptFile& it : record.files) folders.push_back(it.path.parent_path());
@@ -287,8 +362,6 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
                                               .under_way = it.under_way});
     if (!why.empty()) throw Failure(why);
   }
-  const CancelShield shield;  // half of it helps nobody
-  const auto undo = begin({session_id, record.root, record.connection_id, new_id});
   // What a link leads to isn't there any more once the link has made room.
   std::set<fs::path> own;
   for (const KeptFile& it : record.files) own.insert(it.path);
@@ -299,62 +372,63 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     }
     return false;
   };
-  // Goes on with a file that can be as it was, but for what somebody has written since.
-  const auto look_at = [&](Return& it, const auto& go_on) {
-    const fs::path& place = it.file->path;
-    it.is_back = it.is_changed = false;
-    try {
-      const FileState present = is_behind_own(place) ? FileState() : look(machine.get(), place);
-      bool has_collisions = false;
-      const auto wanted = state_beside(present, *it.file, directory, has_collisions);
-      const bool is_same_now = wanted && is_same(present, *wanted);
-      it.is_changed = wanted && !is_same_now && go_on(present, *wanted);
-      it.is_back = it.is_changed || (is_same_now && !has_collisions);
-      it.is_there = wanted && wanted->exists;
-      it.reason = !it.is_back      ? "Somebody has changed it since"
-                  : has_collisions ? "Lines stay that somebody has changed since"
-                                   : "";
-    } catch (const std::exception& failure) {
-      it.reason = failure.what();
-    }
-  };
-  std::vector<Return> all;
-  std::vector<Return*> changes;
   // What these add would go into a file that is no more.
   std::map<fs::path, std::string> being_written;
   if (!machine) being_written = files_being_written(without_links(record.root));
-  for (const KeptFile& it : record.files) all.push_back({&it});
-  for (Return& it : all) {
-    look_at(it, [&](const FileState& present, const FileState& wanted) {
-      if (!being_written.empty() && being_written.contains(without_links(it.file->path))) {
+  std::vector<Return> all;
+  std::vector<Replacement> changes;
+  for (const KeptFile& file : record.files) {
+    Return& it = all.emplace_back(&file);
+    try {
+      FileState present = is_behind_own(file.path) ? FileState() : look(machine.get(), file.path);
+      bool has_collisions = false;
+      auto wanted = state_beside(present, file, directory, has_collisions);
+      if (!wanted) {
+        it.reason = kChanged;
+        continue;
+      }
+      it.is_there = wanted->exists;
+      if (has_collisions) it.reason = "Lines stay that somebody has changed since";
+      const bool is_same_now = is_same(present, *wanted);
+      it.is_back = !is_same_now || !has_collisions;
+      if (is_same_now) continue;
+      if (!being_written.empty() && being_written.contains(without_links(file.path))) {
         throw Failure("Another program is writing it");
       }
-      const auto& names = it.file->names;
-      undo->keep(it.file->path, present, wanted, {names.begin(), names.end()});
-      changes.push_back(&it);
-      return true;
-    });
+      changes.push_back({.place = file.path,
+                         .present = std::move(present),
+                         .wanted = *std::move(wanted),
+                         .names = {file.names.begin(), file.names.end()},
+                         .is_his = true});
+    } catch (const std::exception& failure) {
+      it.is_back = false;
+      it.reason = failure.what();
+    }
   }
-  undo->save();
-  put_each(
-      changes, machine.get(), [&](const Return* it) { return it->file->existed; },
-      [&](Return* it) {
-        look_at(*it, [&](const FileState& present, const FileState& wanted) {
-          return put(machine.get(), record.root, it->file->path, wanted, present);
-        });
-      });
-  BroughtBack done{.undo_id = std::move(new_id)};
-  for (const Return& it : all) {
-    const fs::path& path = it.file->path;
-    const std::string name = to_utf8(
-        (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
-    if (it.is_changed) (it.is_there ? done.restored : done.removed).push_back(name);
-    if (!it.reason.empty()) done.reasons.emplace(name, it.reason);
-    if (!it.is_back) continue;
-    done.back.insert(path);
-    done.names.insert(path);
-    done.names.insert(it.file->names.begin(), it.file->names.end());
-  }
+  std::set<fs::path> changed;
+  for (const Replacement& it : changes) changed.insert(it.place);
+  const UndoScope scope{session_id, record.root, record.connection_id};
+  BroughtBack done{.undo_id = scope.id};
+  const auto tell = [&](const Stayed& stayed) {
+    for (Return& it : all) {
+      const fs::path& path = it.file->path;
+      const std::string name = to_utf8(
+          (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
+      if (const auto why = stayed.find(path); why != stayed.end()) {
+        it.is_back = false;
+        it.reason = why->second.empty() ? kChanged : why->second;
+      } else if (changed.contains(path)) {
+        (it.is_there ? done.restored : done.removed).push_back(name);
+      }
+      if (!it.reason.empty()) done.reasons.emplace(name, it.reason);
+      if (!it.is_back) continue;
+      done.back.insert(path);
+      done.names.insert(path);
+      done.names.insert(it.file->names.begin(), it.file->names.end());
+    }
+    finish(done);
+  };
+  replace(scope, std::move(changes), machine.get(), tell);
   return done;
 }
 

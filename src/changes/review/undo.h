@@ -1,13 +1,13 @@
 // Undo: what somebody takes back can come back itself, with one call. Whoever puts files back or
 // removes them has this keep first what is there.
 //
-//   Undo undo = undos.begin({.session_id = id, .root = workspace});
-//   undo.keep(place, look(place), left);   // what will stand there then
-//   undo.save();                           // from here on it can be undone
-//   put(…);
+//   const UndoScope scope{.session_id = id, .root = workspace};
+//   undos.replace(scope, files, machine);   // keeps what they held
+//   undos.bring_back(id, scope.id);
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -31,6 +31,18 @@ struct UndoScope {
   std::string id = new_undo_id();                 // by which it is called back
 };
 
+// How the names of files begin that are aside as long as others take their places; see
+// RollbackJournals.
+inline constexpr const char* kPutAside = ".brask-rollback-";
+
+// A file that is to hold something else.
+struct Replacement {
+  std::filesystem::path place;
+  FileState present, wanted;
+  std::set<std::filesystem::path> names = {};  // by which others have it on record as well
+  bool is_his = false;                         // the user counts as having written that
+};
+
 struct UndoRecord;
 
 // Nothing is left of one that was never saved. To one that is there more is added. All throw
@@ -49,7 +61,7 @@ class Undo {
                  const std::set<std::filesystem::path>& names = {});
   // The same of a file, a link or a whole folder that was moved to `now` and goes for good.
   void keep_moved(const std::filesystem::path& place, const std::filesystem::path& now,
-                  const FileState& left);
+                  const FileState& left, const std::set<std::filesystem::path>& names = {});
   // Forgets a place that stays as it is after all.
   void drop(const std::filesystem::path& place);
   void save();
@@ -72,9 +84,19 @@ std::map<std::string, std::vector<std::string>> keep_copies(const HeldTexts& hel
 class Undos {
  public:
   explicit Undos(const StorageRoots& roots, const RemoteHosts* others = nullptr)
-      : directory_(roots.user_root / "undo"), others_(others) {}
+      : roots_(roots), directory_(roots.user_root / "undo"), others_(others) {}
 
   std::unique_ptr<Undo> begin(UndoScope scope) const;
+
+  // Gives all of these what they are to hold, and keeps what they held: here by RollbackJournals,
+  // on another machine one after the other. Those that hold something else than they did stay, and
+  // those that the system refuses to change. Gives them with what it says, first to `finish`: what
+  // that does is the last step, and may happen twice after a crash.
+  using Stayed = std::map<std::filesystem::path, std::string>;
+  Stayed replace(
+      const UndoScope& scope, std::vector<Replacement> files, const RemoteHost* machine,
+      const std::function<void(const Stayed&)>& finish = [](const auto&) {}) const;
+
   bool has(const std::string& session_id, const std::string& id) const;
 
   // Gives all files of one what they held, with what somebody has written since. Those stay where
@@ -86,8 +108,9 @@ class Undos {
     std::set<std::filesystem::path> back = {};   // all that is as it was
     std::set<std::filesystem::path> names = {};  // these, and those that they had before
   };
-  BroughtBack bring_back(const std::string& session_id, const std::string& id,
-                         std::string new_id = new_undo_id()) const;
+  BroughtBack bring_back(
+      const std::string& session_id, const std::string& id,
+      const std::function<void(BroughtBack&)>& finish = [](const auto&) {}) const;
   // The files of this machine that it is about.
   std::vector<std::filesystem::path> places(const std::string& session_id,
                                             const std::string& id) const;
@@ -105,6 +128,7 @@ class Undos {
   std::filesystem::path directory_of(const std::string& session_id, const std::string& id) const;
 
  private:
+  const StorageRoots roots_;
   const std::filesystem::path directory_;
   const RemoteHosts* const others_;
 };

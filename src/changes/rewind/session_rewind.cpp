@@ -490,17 +490,19 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   if (!workspace.empty()) done.undo = files.undo;
   const fs::path kept = reviews_.undos().directory_of(plan.session_id, plan.undo_id);
   try {
-    plan.finish = [&](const std::vector<fs::path>& stayed) {
-      // Somebody has saved these just now.
+    plan.finish = [&](const StayedFiles& stayed) {
       for (const FileChange& it : plan.files) {
-        if (std::ranges::count(stayed, it.path) == 0) continue;
+        const auto refusal = stayed.find(it.path);
+        if (refusal == stayed.end()) continue;
         const std::string path = it.path.lexically_relative(workspace);
         std::erase(done.replaced, path);
         std::erase(done.removed, path);
         const auto program = being_written.find(it.path);
-        done.left.emplace(path, program == being_written.end()
+        done.left.emplace(path, program != being_written.end()
+                                    ? "Another program is writing it: " + program->second
+                                : refusal->second.empty()
                                     ? "Somebody has just saved it"
-                                    : "Another program is writing it: " + program->second);
+                                    : "It can't be changed: " + refusal->second);
         if (it.content) files.plan.held[path] = {left_by(it)};
       }
       for (const auto& [path, copies] : keep_copies(files.plan.held, kept)) {

@@ -7,8 +7,6 @@
 #include <set>
 
 #include "base/async/cancel.h"
-#include "base/async/guarded.h"
-#include "base/async/parallel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/run_git.h"
@@ -61,35 +59,28 @@ void add_changes(const CheckpointStore& checkpoints, const std::string& session,
   }
 }
 
-// Gives whether the file is as it was before. Else it is as somebody has left it. Never fails: the
-// user hears of the files that went back already.
-bool put_back(const fs::path& tree, const FileChange& it) try {
-  const FileState now = look(it.path);
-  if (now.exists ? now.link || (it.is_expected && !it.is_expected(it.path)) : is_there(it.path)) {
-    return false;
+// Gives the names of those that are as they were before. The others are as somebody has left them.
+// Never fails: the user hears of the files that went back already.
+std::set<std::string> put_back(const StorageRoots& roots, const std::string& session,
+                               const fs::path& tree, const std::vector<const FileChange*>& all) {
+  std::set<std::string> back;
+  RollbackPlan plan{.session_id = session, .workspace = tree};
+  for (const FileChange* it : all) {
+    FileChange& change = plan.files.emplace_back(*it);
+    change.replaces_others = false;
+    change.may_stay = true;
   }
-  if (!it.content) return !now.exists || put(nullptr, tree, it.path, {}, now);
-  std::uint32_t mode = now.mode.value_or(it.mode.value_or(0644));
-  // Whoever may read a program may run it.
-  if (it.executable) mode = (mode & 0666) | (*it.executable ? (mode & 0444) >> 2 : 0);
-  return put(nullptr, tree, it.path, {.exists = true, .mode = mode, .content = it.content()}, now);
-} catch (const std::exception& failure) {
-  log_warning("workers", fill_in("{} stays changed: {}", it.path.string(), failure.what()));
-  return false;
-}
-
-// Gives the names of those that are as they were before.
-std::set<std::string> put_back(const fs::path& tree, const std::vector<const FileChange*>& all) {
-  constexpr std::size_t kAtOnce = 16;  // each waits for the disk most of the time
-  Guarded<std::set<std::string>> back;
+  if (all.empty()) return back;
   // What goes makes room for what comes back.
-  for (const bool is_to_go : {true, false}) {
-    each_in_parallel(kAtOnce, all, [&](const FileChange* it) {
-      if (!it->content != is_to_go || !put_back(tree, *it)) return;
-      back.lock()->insert(it->path.lexically_relative(tree));
-    });
-  }
-  return std::move(*back.lock());
+  std::ranges::stable_partition(plan.files, [](const auto& it) { return !it.content; });
+  attempt("workers", fill_in("{} stays changed", tree.string()), [&] {
+    const StayedFiles stayed = RollbackJournals(roots).apply(plan);
+    for (const FileChange& it : plan.files) {
+      if (!stayed.contains(it.path)) back.insert(it.path.lexically_relative(tree));
+    }
+  });
+  Undos(roots).forget(session, plan.undo_id);
+  return back;
 }
 
 }  // namespace
@@ -278,7 +269,7 @@ bool OwnWork::tells_all(const std::string& session) const {
   return is_there(sessions_.engine_sessions().of(session).history());
 }
 
-void OwnWork::take_back(Others& others) const {
+void OwnWork::take_back(const std::string& session, Others& others) const {
   RetiredWork& work = others.work;
   const std::uint64_t begin = std::ranges::min(work.unseen, {}, &ToolSpan::begin).begin;
   std::set<std::string> sessions;
@@ -325,7 +316,7 @@ void OwnWork::take_back(Others& others) const {
     if (is_sure) sure.push_back(&it);
     others.mixed.insert(path);
   }
-  others.back = put_back(work.workspace, sure);
+  others.back = put_back(sessions_.workspaces().roots(), session, work.workspace, sure);
 }
 
 // Commands that go through all files may also remove some.
@@ -409,7 +400,7 @@ void OwnWork::bring_back(const std::string& session, const Others& others, Doing
       if (is_sure) sure.push_back(&change->second);
       its.insert(path);
     }
-    const std::set<std::string> are_back = put_back(tree, sure);
+    const auto are_back = put_back(sessions_.workspaces().roots(), session, tree, sure);
     for (const std::string& path : its) {
       Doing& doing = are_back.contains(path) ? back : left;
       doing.sessions.insert(command.session);
@@ -431,7 +422,7 @@ std::string OwnWork::take_out_others(const std::string& session, const fs::path&
   Doing back, left;
   attempt("workers", fill_in("Nobody knows who else has changed {}", tree.string()), [&] {
     Others others = others_in(session, tree, from);
-    if (!others.work.unseen.empty()) take_back(others);
+    if (!others.work.unseen.empty()) take_back(session, others);
     for (const auto& [path, time] : others.files) {
       const bool is_mixed = others.mixed.contains(path);
       for (const Others::Command& it : others.commands) {

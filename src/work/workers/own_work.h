@@ -48,7 +48,7 @@ class OwnWork {
   struct Doing;
   Others others_in(const std::string& session, const std::filesystem::path& tree,
                    const std::string& from) const;
-  void take_back(Others& others) const;
+  void take_back(const std::string& session, Others& others) const;
   void bring_back(const std::string& session, const Others& others, Doing& back, Doing& left) const;
   bool tells_all(const std::string& session) const;
   std::string name_of(const std::string& session) const;

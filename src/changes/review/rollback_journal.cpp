@@ -1,4 +1,4 @@
-#include "changes/rewind/rollback_journal.h"
+#include "changes/review/rollback_journal.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -17,8 +17,11 @@
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/empty_folders.h"
+#include "base/files/entries_in.h"
+#include "base/files/file_lock.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
+#include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/rename.h"
 #include "base/files/take_place.h"
@@ -30,6 +33,7 @@
 #include "base/or_say.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/os_error.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
@@ -52,7 +56,8 @@ namespace fs = std::filesystem;
 // there. Where there was none, an empty file at that place tells that the new one is ours. So the
 // places say how far it had come. New files are written at a place of their own, where a crash
 // leaves nothing that isn't found again. What they hold is noted in ".written" first: a file that
-// holds anything else when all is taken back is the user's.
+// holds anything else when all is taken back is the user's. Whoever makes these changes, or takes
+// them back, has the notes locked.
 struct RollbackJournal {
   struct File {
     static constexpr bool array_only = true;
@@ -70,6 +75,9 @@ struct RollbackJournal {
   NotedPath session_dir;
   std::string session_id;
   std::vector<File> files;
+  // Those of them beside which nothing can be put, as in a folder of others. They get the new text
+  // themselves, and what is put aside lies with the journal.
+  std::vector<std::uint64_t> alone = {};
   std::optional<std::string> leaf;
   std::optional<std::string> left_leaf;  // where the history was before
   NotedPath workspace;
@@ -81,15 +89,18 @@ struct RollbackJournal {
     f("session_dir", it.session_dir, required);
     f("session_id", it.session_id, required);
     f("files", it.files, required);
+    f("alone", it.alone, omit_if(it.alone.empty()));
     f("kernel_commit_leaf", it.leaf, null_when_absent);
     f("kernel_left_leaf", it.left_leaf);
     f("workspace", it.workspace);
     f("undo_id", it.undo_id, omit_if(it.undo_id.empty()));
   }
 
+  fs::path note(const char* kind) const { return directory / (id + kind); }
   // Whether the file is the user's, and none of our own: who works in his home has these there,
   // too.
-  bool is_in_workspace(const fs::path& path) const {
+  bool is_users(const fs::path& path) const {
+    if (session_dir.empty()) return true;
     if (workspace.empty() || !is_within(path, workspace)) return false;
     const fs::path ours = directory.parent_path();
     return !is_within(path, session_dir) && (is_within(workspace, ours) || !is_within(path, ours));
@@ -97,13 +108,14 @@ struct RollbackJournal {
   std::vector<fs::path> users_files() const {
     std::vector<fs::path> paths;
     for (const File& it : files) {
-      if (is_in_workspace(it.path)) paths.push_back(it.path);
+      if (is_users(it.path)) paths.push_back(it.path);
     }
     return paths;
   }
+  bool is_alone(std::size_t index) const { return std::ranges::count(alone, index) > 0; }
   fs::path aside(std::size_t index) const {
-    return files[index].path.parent_path() /
-           (".brask-rollback-" + id + "-" + std::to_string(index));
+    return (is_alone(index) ? directory : files[index].path.parent_path()) /
+           (kPutAside + id + "-" + std::to_string(index));
   }
   fs::path fresh(std::size_t index) const { return aside(index) += "-new"; }
   // `written` has the digests of what was written, by index.
@@ -119,16 +131,24 @@ constexpr const char* kPending = ".pending";
 constexpr const char* kDone = ".done";
 constexpr const char* kWritten = ".written";
 
-Failure failure(const std::string& what, const fs::path& path, int error) {
-  return Failure("Cannot " + what + " '" + path.string() +
-                 "': " + std::generic_category().message(error));
+struct RefusedChange : Failure {
+  RefusedChange(const std::string& text, std::error_code why) : Failure(text), why(why) {}
+  std::error_code why;
+};
+
+RefusedChange failure(const std::string& what, const fs::path& path, int error) {
+  const std::error_code why(error, std::generic_category());
+  return {"Cannot " + what + " '" + path.string() + "': " + why.message(), why};
 }
 
-// What is there itself, not what a link names.
+// What is there itself, not what a link names. In a folder that we may not enter there is nothing
+// of ours.
 std::optional<struct stat> status_of(const fs::path& path) {
   struct stat status;
   if (::lstat(path.c_str(), &status) == 0) return status;
-  if (errno == ENOENT || errno == ENOTDIR || errno == ELOOP) return std::nullopt;
+  for (const int error : {ENOENT, ENOTDIR, ELOOP, EACCES}) {
+    if (errno == error) return std::nullopt;
+  }
   throw failure("inspect", path, errno);
 }
 
@@ -141,16 +161,34 @@ void rename_file(const fs::path& from, const fs::path& to, const char* what,
 void remove_file(const fs::path& file) {
   std::error_code error;
   fs::remove(file, error);
-  if (error) throw failure("remove", file, error.value());
+  if (error && status_of(file)) throw failure("remove", file, error.value());
 }
 void remove_aside(const fs::path& file_or_directory) {
   std::error_code error;
   fs::remove_all(file_or_directory, error);
-  if (error) throw failure("remove", file_or_directory, error.value());
+  if (error && status_of(file_or_directory))
+    throw failure("remove", file_or_directory, error.value());
 }
 
 Failure changed(const fs::path& path) {
   return Failure("File changed during rollback: " + path.string());
+}
+
+// Whether the change can be made where that is.
+bool fits(const FileChange& change, const std::optional<struct stat>& here) {
+  return !here || S_ISREG(here->st_mode) ||
+         (change.replaces_others && (S_ISDIR(here->st_mode) || S_ISLNK(here->st_mode)));
+}
+
+// A folder may be read-only, and a container may have a single file from outside.
+bool stands_alone(const fs::path& file) {
+  const auto mount_of = [](const fs::path& path) {
+    struct statx status = {};
+    ::statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_MNT_ID, &status);
+    return status.stx_mnt_id;
+  };
+  const fs::path folder = file.parent_path();
+  return ::access(folder.c_str(), W_OK) != 0 || mount_of(file) != mount_of(folder);
 }
 
 RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) {
@@ -172,10 +210,11 @@ RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) 
       is_behind_change |= seen.contains(parent);
     }
     const auto status = is_behind_change ? std::nullopt : status_of(change.path);
-    const bool fits =
-        !status || S_ISREG(status->st_mode) ||
-        (change.replaces_others && (S_ISDIR(status->st_mode) || S_ISLNK(status->st_mode)));
-    if (!fits) throw Failure("Not a regular rollback file: '" + change.path.string() + "'");
+    if (!fits(change, status) && !change.may_stay) {
+      throw Failure("Not a regular rollback file: '" + change.path.string() + "'");
+    }
+    const bool is_written = change.content && !change.is_link && status && S_ISREG(status->st_mode);
+    if (is_written && stands_alone(change.path)) journal.alone.push_back(journal.files.size());
     journal.files.push_back({change.path, status.has_value()});
   }
   return journal;
@@ -193,6 +232,14 @@ bool can_belong_to(const struct stat& status, const fs::path& free) {
   return can;
 }
 
+// The permissions that the file gets which has these, or those of the one whose place it takes.
+mode_t mode_after(const FileChange& change, mode_t now, bool is_copy) {
+  now &= 07777;
+  if (change.mode && (!is_copy || change.executable)) return *change.mode;
+  if (!change.executable) return now;
+  return (now & 07666) | (*change.executable ? (now & 0444) >> 2 : 0);
+}
+
 // Whose the file is, and who may do what with it: as the one that it takes the place of, if there
 // was one.
 void adopt(const fs::path& path, const fs::path& old, const FileChange& change) {
@@ -200,14 +247,8 @@ void adopt(const fs::path& path, const fs::path& old, const FileChange& change) 
   if (is_copy && old != path && !copy_attributes(old, path)) {
     throw failure("restore the owner of", change.path, EPERM);
   }
-  const struct stat now = status_of(path).value();
-  mode_t mode = now.st_mode & 07777;
-  if (change.mode && (!is_copy || change.executable)) {
-    mode = *change.mode;
-  } else if (change.executable) {
-    mode = (mode & 07666) | (*change.executable ? (mode & 0444) >> 2 : 0);
-  }
-  if (mode != (now.st_mode & 07777) && ::chmod(path.c_str(), mode) != 0)
+  const mode_t now = status_of(path).value().st_mode, mode = mode_after(change, now, is_copy);
+  if (mode != (now & 07777) && ::chmod(path.c_str(), mode) != 0)
     throw failure("restore the permissions of", change.path, errno);
 }
 
@@ -228,8 +269,8 @@ void give_date(const fs::path& path, const fs::path& stored_at) {
 
 // The notes of what was written: "{index} {digest}" on each line. A crash cuts no line but the
 // last.
-void note_written(const Descriptor& notes, std::size_t index, const std::string& digest) {
-  write_all(notes.get(), std::to_string(index) + " " + digest + "\n");
+void note_written(const FileLock& notes, std::size_t index, const std::string& digest) {
+  write_all(notes.file(), std::to_string(index) + " " + digest + "\n");
 }
 std::map<std::size_t, std::string> read_notes(const fs::path& file) {
   const std::string text = read_file(file).value_or("");
@@ -273,12 +314,25 @@ struct Change {
   const fs::path& path = wanted.path;
   const fs::path aside = journal.aside(index), fresh = journal.fresh(index);
   std::optional<struct stat> here = {};
-  bool has_both_names = false, is_written_into = false, is_ready = false, has_stayed = false;
+  bool is_same = false;  // but for its permissions
+  bool is_aside = false, has_both_names = false, is_written_into = false, is_ready = false;
+  bool has_stayed = false;
+  std::string refusal = {};
 
   // Does all but putting a new file in its place. Its digest is in the notes then.
-  void prepare(const Descriptor& notes);
+  void prepare(const FileLock& notes);
   // What that has made and noted has to be on the disk.
   void place();
+  // What the system refuses for one file keeps no other from going back.
+  void attempt_step(const auto& step) {
+    try {
+      step();
+    } catch (const RefusedChange& refused) {
+      refuse(refused.why);
+    } catch (const std::system_error& refused) {
+      refuse(refused.code());
+    }
+  }
 
   bool put_aside(const FileState& left);
   // Whether somebody has saved the file just now, or made one where there was none.
@@ -292,75 +346,83 @@ struct Change {
   void pass_over() {
     stay();
     undo.drop(path);
+    if (!is_aside) return;
     remove_file(fresh);
-    existed && !has_both_names ? give_back(aside, path) : remove_file(aside);
+    existed && !has_both_names && !is_written_into ? give_back(aside, path) : remove_file(aside);
+  }
+  void refuse(const std::error_code& why) {
+    const bool is_full = why == std::errc::no_space_on_device || why.value() == EDQUOT;
+    if (!wanted.may_stay || is_full || why == std::errc::io_error) throw;
+    refusal = os_error(why);
+    pass_over();
   }
 };
 
 // False when the file is passed over.
 bool Change::put_aside(const FileState& left) {
-  const auto keep_for_undo = [&] {
-    if (journal.is_in_workspace(path)) undo.keep_moved(path, aside, left);
-  };
   if (!existed) {
-    keep_for_undo();
     fs::create_directories(path.parent_path());
     const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!mark) throw failure("stage", path, errno);
-    return true;
-  }
-  if (is_written_into) {
+    is_aside = true;
+  } else if (is_written_into) {
+    is_aside = true;
     copy_file_like(path, fresh);
     wait_for_disk(fresh);
     rename_file(fresh, aside, "stage", path);
   } else {
-    has_both_names = here && S_ISREG(here->st_mode) && ::link(path.c_str(), aside.c_str()) == 0;
+    has_both_names = S_ISREG(here->st_mode) && ::link(path.c_str(), aside.c_str()) == 0;
     if (!has_both_names) rename_file(path, aside, "stage", path);
+    is_aside = true;
   }
-  try {
-    if (wanted.is_expected && !wanted.is_expected(aside)) throw changed(path);
-    keep_for_undo();
-  } catch (const std::exception&) {
-    if (!wanted.may_stay) throw;
+  if (existed && wanted.is_expected && !wanted.is_expected(aside)) {
     pass_over();
+  } else if (journal.is_users(path) && existed) {
+    undo.keep_moved(path, aside, left, wanted.names);
+  } else if (journal.is_users(path)) {
+    undo.keep(path, {}, left, wanted.names);
   }
   return !has_stayed;
 }
 
-void Change::prepare(const Descriptor& notes) {
+void Change::prepare(const FileLock& notes) {
   // A link may lead out of the workspace, also one that has just come back.
-  if (journal.is_in_workspace(path) &&
-      is_behind_link(journal.workspace, path.lexically_relative(journal.workspace))) {
-    return stay();
-  }
+  if (journal.is_users(path) && !is_itself(journal.workspace, path)) return stay();
   const FileState left = left_by(wanted);
   here = status_of(path);
-  if (existed != here.has_value()) return stay();
-  if (!existed && !left.exists) return;
-  // Such a file stays where it is and gets the new text, and what is put aside is a copy.
-  is_written_into = left.exists && !left.link && here && !can_belong_to(*here, fresh);
-  if (!put_aside(left)) return;
-  if (!left.exists) {
-    if (has_both_names && is_saved()) return pass_over();
-    if (has_both_names) remove_file(path);
+  if (existed != here.has_value() || !fits(wanted, here)) return stay();
+  const bool is_file = here && S_ISREG(here->st_mode);
+  // Somebody may be at work in a folder that doesn't make room.
+  if (here && S_ISDIR(here->st_mode) && wanted.is_expected && !wanted.is_expected(path)) {
+    return stay();
+  }
+  is_same = left.stored_at == path || has_same_content(glance(path), left);
+  if (is_same && (!is_file || mode_after(wanted, here->st_mode, true) == (here->st_mode & 07777))) {
+    if (journal.is_users(path)) undo.keep(path, look_in_place(path), left, wanted.names);
     return;
   }
-  note_written(notes, index, digest_of(left));
-  const bool is_private = wanted.mode || (existed && S_ISREG(status_of(aside).value().st_mode));
-  try {
-    write_new(fresh, left, is_private ? 0600 : 0666);
-  } catch (const std::system_error& error) {
-    throw failure("write", path, error.code().value());
+  // Such a file stays where it is and gets the new text, and what is put aside is a copy.
+  is_written_into = is_file && left.exists && !left.link &&
+                    (is_same || journal.is_alone(index) || !can_belong_to(*here, fresh));
+  if (!put_aside(left)) return;
+  if (!left.exists) {
+    if (!has_both_names) return;
+    const auto alone = lock_directory(path.parent_path());
+    return is_saved() ? pass_over() : remove_file(path);
   }
   is_ready = !left.link;
+  if (is_same) return;
+  note_written(notes, index, digest_of(left));
+  write_new(fresh, left, wanted.mode || is_file ? 0600 : 0666);
   if (left.link) place();  // others of the plan may be behind it
 }
 
 void Change::place() {
   is_ready = false;
+  const auto alone = lock_directory(path.parent_path());
   if (is_written_into) {
-    if (read_file(path, kAnySize) != read_file(aside, kAnySize)) return pass_over();
-    take_place(nullptr, path, read_file(fresh, kAnySize).value());
+    if (!is_untouched(path, *here)) return pass_over();
+    if (!is_same) take_place(nullptr, path, read_file(fresh, kAnySize).value());
     adopt(path, path, wanted);
     return remove_file(fresh);
   }
@@ -392,6 +454,14 @@ std::optional<FileLock> lock_files(const fs::path& workspace) {
   return lock_tree(workspace, FileLockMode::exclusive,
                    "Nothing was changed: files of this project are still being "
                    "saved or checked out elsewhere. Try again when that has ended");
+}
+
+FileLock lock_notes(const RollbackJournal& journal) {
+  make_private_directory(journal.directory);
+  const fs::path written = journal.note(kWritten);
+  Descriptor notes(::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
+  if (!notes) throw failure("write", written, errno);
+  return FileLock::acquire(std::move(notes), FileLockMode::exclusive);
 }
 
 // Nobody else writes what is known of the sessions of that place meanwhile. Their index goes first:
@@ -426,11 +496,11 @@ std::function<bool(const fs::path&)> expect_digest(std::string digest) {
 // What a crash or a failure has cut short goes on from where it was.
 void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written) const {
   // The files of the session are ours alone.
-  const auto is_users = [&](std::size_t index) {
+  const auto is_changed = [&](std::size_t index) {
     const fs::path& path = files[index].path;
-    if (!is_in_workspace(path)) return false;
+    if (!is_users(path)) return false;
     const auto status = status_of(path);
-    if (!status || S_ISDIR(status->st_mode)) return false;
+    if (!status || S_ISDIR(status->st_mode)) return is_alone(index);
     const std::string now = digest_at(path);
     const auto known = written.find(index);
     const bool is_ours = known != written.end() && now == known->second;
@@ -439,8 +509,8 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
   for (std::size_t index = files.size(); index-- > 0;) {
     const fs::path& path = files[index].path;
     const fs::path old = aside(index), own = fresh(index);
-    if (!status_of(old)) continue;
     remove_file(own);
+    if (!status_of(old)) continue;
     // We remove nothing where a new text is to come: the user has moved the file, and both names
     // would lead to one.
     if (written.contains(index) && !status_of(path) && S_ISREG(status_of(old)->st_mode)) {
@@ -449,13 +519,14 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
       wait_for_disk(own);
       rename_file(own, old, "restore", path);
     }
-    if (is_users(index)) {
+    if (is_changed(index)) {
       if (!files[index].existed) {
         remove_file(old);
         continue;
       }
-      const fs::path kept = path.native() + ".before-" + id.substr(0, 8);
-      rename_file(old, kept, "restore", path);
+      const fs::path kept =
+          is_alone(index) ? old : fs::path(path.native() + ".before-" + id.substr(0, 8));
+      if (kept != old) rename_file(old, kept, "restore", path);
       log_warning("changes", path.string() + " was changed while a rollback was cut short, and " +
                                  "stays so; what it held before is " + kept.string());
       continue;
@@ -472,7 +543,8 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     } else if (is_folder(old)) {
       remove_file(path);
     }
-    if (const auto here = status_of(path); here && !can_belong_to(*here, own)) {
+    const auto here = status_of(path);
+    if (here && (is_alone(index) || !can_belong_to(*here, own))) {
       take_place(nullptr, path, read_file(old, kAnySize).value());
       fs::permissions(path, fs::status(old).permissions());
       remove_file(old);
@@ -492,41 +564,42 @@ void RollbackJournal::clear_aside() const {
   }
 }
 
-void RollbackJournals::apply(const RollbackPlan& plan) const {
+StayedFiles RollbackJournals::apply(const RollbackPlan& plan) const {
   const CancelShield shield;
-  RollbackJournal journal = journal_of(plan, directory_);
-  const fs::path history = engine_sessions_.of(plan.session_id).history();
-  if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
+  const bool has_session = !plan.session_dir.empty();
+  RollbackJournal journal = journal_of(plan, has_session ? directory_ : of_files_);
+  if (plan.leaf) {
+    const fs::path history = engine_sessions_.of(plan.session_id).history();
+    journal.left_leaf = SessionTree::open(history, {}).active_leaf();
+  }
 
-  const auto tree = journal.users_files().empty() ? std::nullopt : lock_files(plan.workspace);
+  const bool has_own_lock = !has_session || journal.users_files().empty();
+  const auto tree = has_own_lock ? std::nullopt : lock_files(plan.workspace);
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
-  const fs::path pending = directory_ / (journal.id + kPending);
+  const FileLock notes = lock_notes(journal);
+  const fs::path pending = journal.note(kPending);
   write_json_file(pending, journal);
-  wait_for_disk(directory_);
-  const auto writing = user_writes_.begin(journal.users_files());
-  std::vector<fs::path> stayed;
+  wait_for_disk(journal.directory);
+  const auto writing = user_writes_.begin(has_session ? journal.users_files() : plan.his);
+  StayedFiles stayed;
   std::unique_ptr<Undo> undo;
   try {
     undo = undos_.begin({plan.session_id, plan.workspace, {}, plan.undo_id});
-    const fs::path written = directory_ / (journal.id + kWritten);
-    const Descriptor notes(
-        ::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
-    if (!notes) throw failure("write", written, errno);
     make_folders(plan.files);
     std::vector<Change> changes;
-    std::vector<fs::path> fresh = {written};
+    std::vector<fs::path> fresh = {journal.note(kWritten)};
     changes.reserve(plan.files.size());
-    for (const FileChange& it : plan.files) {
-      changes.push_back({it, journal, *undo, changes.size()});
-      changes.back().prepare(notes);
-      if (changes.back().is_ready) fresh.push_back(changes.back().fresh);
+    for (const FileChange& wanted : plan.files) {
+      Change& it = changes.emplace_back(wanted, journal, *undo, changes.size());
+      it.attempt_step([&] { it.prepare(notes); });
+      if (it.is_ready && !it.is_same) fresh.push_back(it.fresh);
     }
     wait_for_each(fresh);
     std::set<fs::path> folders;
     for (Change& it : changes) {
-      if (it.is_ready) it.place();
-      if (it.has_stayed) stayed.push_back(it.path);
+      if (it.is_ready) it.attempt_step([&] { it.place(); });
+      if (it.has_stayed) stayed.emplace(it.path, it.refusal);
       const fs::path folder = it.path.parent_path();
       if (::access(folder.c_str(), R_OK) == 0) folders.insert(folder);
     }
@@ -544,13 +617,14 @@ void RollbackJournals::apply(const RollbackPlan& plan) const {
     throw Failure(error.what());
   }
   try {
-    rename_file(pending, directory_ / (journal.id + kDone), "commit", pending);
-    wait_for_disk(directory_);
+    rename_file(pending, journal.note(kDone), "commit", pending);
+    wait_for_disk(journal.directory);
   } catch (const std::exception& error) {
     throw RecoveryRequired(journal.id, error.what());
   }
   attempt("changes", "Deferred cleanup of committed session rollback " + journal.id,
           [&] { settle(journal); });
+  return stayed;
 }
 
 // The last step that can fail.
@@ -574,19 +648,18 @@ bool RollbackJournals::is_committed(const RollbackJournal& journal) const {
 }
 
 void RollbackJournals::settle(const RollbackJournal& journal) const {
-  const fs::path pending = directory_ / (journal.id + kPending);
-  const fs::path done = directory_ / (journal.id + kDone);
+  const fs::path pending = journal.note(kPending), done = journal.note(kDone);
   if (status_of(done) || is_committed(journal)) {
     journal.clear_aside();
   } else {
-    journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
+    journal.put_back(read_notes(journal.note(kWritten)));
     const fs::path undo = undos_.directory_of(journal.session_id, journal.undo_id);
     exchange_staged(undo, undo / "again", {});
     user_writes_.forget_half(journal.users_files(), change_time(pending));
     undos_.forget(journal.session_id, journal.undo_id);
   }
   // The journal goes last: nobody looks for anything without it.
-  remove_file(directory_ / (journal.id + kWritten));
+  remove_file(journal.note(kWritten));
   remove_file(pending);
   remove_file(done);
 }
@@ -596,23 +669,26 @@ void RollbackJournals::settle_alone(const RollbackJournal& journal) const {
   if (!journal.workspace.empty() && !is_folder(journal.workspace)) {
     throw failure("find", journal.workspace, ENOENT);
   }
-  const auto tree = journal.workspace.empty() ? std::nullopt : lock_files(journal.workspace);
+  const bool has_session = !journal.session_dir.empty();
+  const auto tree =
+      journal.workspace.empty() || !has_session ? std::nullopt : lock_files(journal.workspace);
+  std::vector<fs::path> folders;
+  for (const RollbackJournal::File& it : journal.files) folders.push_back(it.path.parent_path());
+  const auto trees = lock_to_save(has_session ? std::vector<fs::path>() : folders);
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
   settle(journal);
 }
 
-std::vector<fs::path> RollbackJournals::list() const {
-  std::vector<fs::path> files;
-  if (!status_of(directory_)) return files;
-  for (const auto& entry : fs::directory_iterator(directory_)) {
-    const fs::path extension = entry.path().extension();
-    if (extension == kPending || extension == kDone) files.push_back(entry.path());
-  }
+namespace {
+
+std::vector<fs::path> journals_in(const fs::path& directory) {
+  std::vector<fs::path> files = entries_in(directory);
+  std::erase_if(files, [](const fs::path& it) {
+    return it.extension() != kPending && it.extension() != kDone;
+  });
   return files;
 }
-
-namespace {
 
 // Nothing when somebody else has settled it.
 std::optional<RollbackJournal> read_journal(const fs::path& file,
@@ -628,8 +704,10 @@ std::optional<RollbackJournal> read_journal(const fs::path& file,
     for (RollbackJournal::File& it : journal->files) follow(it.path);
   }
   journal->directory = file.parent_path();
-  validate_session_id(journal->session_id);
-  if (file.stem() != journal->id || journal->session_dir.filename() != journal->session_id) {
+  const bool has_session = !journal->session_dir.empty();
+  if (has_session) validate_session_id(journal->session_id);
+  if (file.stem() != journal->id ||
+      (has_session && journal->session_dir.filename() != journal->session_id)) {
     throw Failure("Invalid rollback journal '" + file.string() + "'");
   }
   return journal;
@@ -639,7 +717,7 @@ std::optional<RollbackJournal> read_journal(const fs::path& file,
 
 void RollbackJournals::settle(const std::string& session_id) const {
   const CancelShield shield;
-  for (const fs::path& file : list()) {
+  for (const fs::path& file : journals_in(directory_)) {
     std::optional<RollbackJournal> journal;
     attempt<Failure>("changes", "", [&] { journal = read_journal(file); });
     if (!journal || journal->session_id != session_id) continue;
@@ -656,23 +734,32 @@ void RollbackJournals::recover(const fs::path& file, const std::vector<ProjectMo
     set_aside(file, unreadable.what());
   }
   if (!journal) return;
-  // Whoever is at work on the session, or is just making these changes, has one of the two.
-  std::optional<FileLock> turns, engine;
-  const fs::path sessions = journal->session_dir.parent_path();
-  if (status_of(sessions) && !(turns = try_lock_session(sessions, journal->session_id))) return;
-  const EngineSession session = engine_sessions_.of(journal->session_id);
-  if (status_of(session.notes()) && !(engine = try_lock_turns(session))) return;
+  // Whoever is at work on the session, or is just making these changes, has one of the three.
+  std::optional<FileLock> turns, engine, alone;
+  if (const fs::path sessions = journal->session_dir.parent_path(); !sessions.empty()) {
+    if (status_of(sessions) && !(turns = try_lock_session(sessions, journal->session_id))) return;
+    const EngineSession session = engine_sessions_.of(journal->session_id);
+    if (status_of(session.notes()) && !(engine = try_lock_turns(session))) return;
+  }
+  Descriptor notes(::open(journal->note(kWritten).c_str(), O_RDONLY | O_CLOEXEC));
+  if (notes && !(alone = FileLock::try_acquire(std::move(notes), FileLockMode::exclusive))) return;
   // The other may have come to its end until then.
   if (!(journal = read_journal(file, moves))) return;
   settle_alone(*journal);
 }
 
+void RollbackJournals::recover_in(const fs::path& directory,
+                                  const std::vector<ProjectMove>& moves) const {
+  for (const fs::path& file : journals_in(directory)) {
+    attempt("changes", "Cannot recover " + file.string(), [&] { recover(file, moves); });
+  }
+}
+
+void RollbackJournals::recover_files() const { recover_in(of_files_, {}); }
+
 void RollbackJournals::recover(const std::vector<ProjectMove>& moves) const {
-  attempt<Failure>("changes", "", [&] {
-    for (const fs::path& file : list()) {
-      attempt("changes", "Cannot recover " + file.string(), [&] { recover(file, moves); });
-    }
-  });
+  recover_in(directory_, moves);
+  recover_in(of_files_, moves);
 }
 
 void RollbackJournals::follow(const ProjectMove& move) const {

@@ -1,4 +1,4 @@
-#include "changes/rewind/rollback_journal.h"
+#include "changes/review/rollback_journal.h"
 
 #include <grp.h>
 #include <sched.h>
@@ -124,7 +124,7 @@ TEST_F(Rollback, WritesNothingBehindALink) {
   plan.files = {{.path = work / "to_home", .content = text(home), .is_link = true},
                 {.path = work / "to_home/.profile", .content = text("agent's"), .may_stay = true}};
   plan.finish = [&](const auto& stayed) {
-    EXPECT_THAT(stayed, testing::ElementsAre(work / "to_home/.profile"));
+    EXPECT_THAT(stayed, testing::ElementsAre(testing::Pair(work / "to_home/.profile", "")));
   };
   journals.apply(plan);
   EXPECT_TRUE(fs::is_empty(home));
@@ -244,11 +244,11 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   busy.files.push_back(
       {.path = work / "typed", .content = text("old"), .is_expected = add_line(work / "typed")});
   for (FileChange& it : busy.files) it.may_stay = true;
-  std::vector<fs::path> stayed;
-  busy.finish = [&](const auto& all) { stayed = all; };
-  journals.apply(busy);
-  EXPECT_EQ(stayed, (std::vector{work / "made/by/agent", work / "edited", work / "run.sh",
-                                 work / "came/since", work / "removed", work / "typed"}));
+  const StayedFiles stayed = journals.apply(busy);
+  for (const char* name : {"made/by/agent", "edited", "run.sh", "came/since", "removed", "typed"}) {
+    EXPECT_TRUE(stayed.contains(work / name)) << name;
+  }
+  EXPECT_EQ(stayed.size(), 6u);
   auto expected = after;
   expected["made/by/agent"] = expected["typed"] = "new, and a line";
   expected["edited"] = "new";

@@ -1,5 +1,5 @@
-// RollbackJournals: changes many files at once, and the history of a session with them. It all
-// happens, or nothing, also when the daemon dies in the middle of it.
+// RollbackJournals: changes many files at once, and the history of a session with them if that goes
+// back. It all happens, or nothing, also when the daemon dies in the middle of it.
 //
 //   const auto held = hold.try_hold(id);                  // SessionHold
 //   const auto lock = try_lock_session(sessions, id);     // nobody writes its turns
@@ -10,7 +10,9 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -46,8 +48,11 @@ struct FileChange {
   std::function<bool(const std::filesystem::path& old)> is_expected = {};
   // A link, or a whole directory, may make room for the file. `is_expected` gets it then.
   bool replaces_others = false;
-  // Whether the file is passed over when it isn't what is expected. Else nothing changes at all.
+  // Whether the file is passed over when it isn't what is expected, or the system refuses to change
+  // it. Else nothing changes at all.
   bool may_stay = false;
+  // By which others have the file on record, for the undo.
+  std::set<std::filesystem::path> names = {};
 };
 
 // What the change is to leave, but for the permissions. A large file isn't read.
@@ -56,13 +61,20 @@ FileState left_by(const FileChange& change);
 // What has this digest, as digest_at() tells it.
 std::function<bool(const std::filesystem::path&)> expect_digest(std::string digest);
 
+// Files that were passed over, with what the system says where it has refused to change them.
+using StayedFiles = std::map<std::filesystem::path, std::string>;
+
 struct RollbackPlan {
   std::string session_id;
-  // Where the session's turns are stored; the engine's directory of it when there are none.
-  std::filesystem::path session_dir;
+  // Where the session's turns are stored; the engine's directory of it when there are none. Empty
+  // when only files change: these may lie anywhere, and whoever calls keeps checkouts out of them.
+  std::filesystem::path session_dir = {};
   // Directories in here that lose their last file go as well.
   std::filesystem::path workspace = {};
   std::vector<FileChange> files = {};  // in this order, and each path once
+  // Of these, those that the user counts as having written, when only files change. Else that's
+  // all in the workspace.
+  std::vector<std::filesystem::path> his = {};
   // The entry after which the engine's history of the session is to go on.
   std::optional<std::string> leaf = {};
   // By which what the files of the workspace held comes back; see Undo.
@@ -70,7 +82,7 @@ struct RollbackPlan {
   // The last step, when all files are in place but for those that were passed over. If it throws,
   // or the daemon dies, they all go back, and so does what it has noted for exchange_staged() in
   // the directory of the undo.
-  std::function<void(const std::vector<std::filesystem::path>& stayed)> finish = [](const auto&) {};
+  std::function<void(const StayedFiles& stayed)> finish = [](const auto&) {};
 };
 
 // Some of it has happened and can't be taken back now. The next start of a daemon settles it.
@@ -82,12 +94,14 @@ struct RecoveryRequired : Failure {
 
 struct RollbackJournal;
 
-// Whoever calls settle() or apply() holds the session, as above. No cancel interrupts them.
+// Whoever calls settle() or apply() holds the session, as above, unless only files change. No
+// cancel interrupts them.
 class RollbackJournals {
  public:
   explicit RollbackJournals(const StorageRoots& roots)
       : roots_(roots),
         directory_(roots.user_root / "rollback-transactions"),
+        of_files_(directory_ / "files"),
         undos_(roots),
         user_writes_(roots),
         engine_sessions_(EngineSessions::below(roots.user_root)) {}
@@ -97,25 +111,29 @@ class RollbackJournals {
   void settle(const std::string& session_id) const;
 
   // Throws Failure when nothing has changed, else RecoveryRequired.
-  void apply(const RollbackPlan& plan) const;
+  StayedFiles apply(const RollbackPlan& plan) const;
 
   // The same as settle() for all sessions, when a daemon starts. Those that somebody is at work
   // on are left alone. What can't be settled is told in the log, and never keeps the daemon from
   // starting.
   void recover(const std::vector<ProjectMove>& moves = {}) const;
+  // Only where nothing but files was to change, for who is about to look at some.
+  void recover_files() const;
   // The same for a project that was renamed before anybody could do it.
   void follow(const ProjectMove& move) const;
 
  private:
-  std::vector<std::filesystem::path> list() const;
   void switch_leaf(const RollbackJournal& journal) const;
   bool is_committed(const RollbackJournal& journal) const;
   void settle(const RollbackJournal& journal) const;
   void settle_alone(const RollbackJournal& journal) const;  // with the locks that apply() has
+  void recover_in(const std::filesystem::path& directory,
+                  const std::vector<ProjectMove>& moves) const;
   void recover(const std::filesystem::path& file, const std::vector<ProjectMove>& moves) const;
 
   const StorageRoots roots_;
   const std::filesystem::path directory_;
+  const std::filesystem::path of_files_;  // for those that change nothing else
   const Undos undos_;
   mutable UserWrites user_writes_;  // what goes back is his doing
   const EngineSessions engine_sessions_;

@@ -343,13 +343,17 @@ std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const WorkPlace& place
                                                           const std::string& session_id) {
   if (const auto here = place.root.here()) {
     const WorkspaceStore& workspaces = store_.workspaces();
-    // A conversation still names the places that projects had before somebody renamed them.
-    return std::make_shared<LocalWorkspacePort>(*here, [&workspaces](const auto& file) {
-      const auto catalog = workspaces.catalog_snapshot();
-      for (const auto& [left, project] : catalog->left_places) {
-        if (is_within(file, left)) require_project_at(workspaces, left);
-      }
-    });
+    // A conversation still names the places that projects had before somebody renamed them. What is
+    // in its own directory is for it to make, whatever was a project there.
+    return std::make_shared<LocalWorkspacePort>(
+        *here, [&workspaces, root = *here](const auto& file) {
+          const auto catalog = workspaces.catalog_snapshot();
+          for (const auto& [left, project] : catalog->left_places) {
+            if (is_within(file, left) && (left == root || !is_within(left, root))) {
+              require_project_at(workspaces, left);
+            }
+          }
+        });
   }
   if (!parts_.reach) refuse_remote();
   try {

@@ -11,6 +11,9 @@
 
 namespace brask {
 
+// In the metadata of a message that a schedule has sent, and nobody.
+inline constexpr const char* kScheduledRun = "isScheduledRun";
+
 // One of the words of an enum, or a word that only newer versions know: it is kept.
 template <class Enum>
 struct OpenWord : Untagged<Enum, std::string> {

@@ -11,6 +11,7 @@
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "sessions/records/background_delivery.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
@@ -107,8 +108,11 @@ TEST_F(SessionTurnsTest, BringAChatBackFromTheArchive) {
   save(turn(0, kInProgress));
   store.set_archived("s1", {}, true);
   save(turn(0, kCompleted));
+  auto daily = turn(1, kInProgress, "Look at the logs");
+  daily.user_message.metadata = {{kScheduledRun, true}};
+  save(daily);
   EXPECT_EQ(session().status, SessionStatus::archived);
-  save(turn(1, kInProgress, "One more thing"));
+  save(turn(2, kInProgress, "One more thing"));
   EXPECT_EQ(session().status, SessionStatus::active);
 }
 

@@ -8,6 +8,7 @@
 #include "base/or_say.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/records/background_delivery.h"
 #include "sessions/store/metadata_refresh.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_write_lock.h"
@@ -145,9 +146,12 @@ std::optional<SessionMetadata> TurnPlaces::write(const fs::path& directory, Dial
       by == StoredBy::daemon && !is_external_turn(turn) && (!is_known || replaced->is_draft);
   write_session_turn(directory, turn, std::move(writer), is_draft);
 
-  // Who goes on in an archived chat would lose that with the archive.
-  const bool returns =
-      session && session->status == SessionStatus::archived && !is_known && is_running(turn);
+  // Who goes on in an archived chat would lose that with the archive. A daily run isn't somebody:
+  // the user would have to put its chat away each day.
+  const auto& said = turn.user_message.metadata;
+  const bool is_scheduled = said && (*said)[kScheduledRun].boolean() == true;
+  const bool returns = session && session->status == SessionStatus::archived && !is_known &&
+                       is_running(turn) && !is_scheduled;
   if (returns) session->status = SessionStatus::active;
   const bool appears = !session || returns || session->is_unpublished_draft();
   const auto latest_before = session ? session->last_turn : std::nullopt;

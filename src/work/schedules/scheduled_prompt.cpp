@@ -2,6 +2,7 @@
 
 #include "base/json/path_text.h"
 #include "base/text/filled.h"
+#include "sessions/records/background_delivery.h"
 #include "workspaces/catalog/chat_agent.h"
 
 namespace brask {
@@ -17,7 +18,8 @@ AddressedPrompt address(const ScheduledPrompt& prompt, SessionStore& sessions,
                            .project_workspace_path = path_text(workspace.project_workspace_path),
                            .remote_connection_id = filled(workspace.remote_connection_id),
                            .remote_ssh_host = filled(workspace.remote_ssh_host)},
-                 .terms = {.permission = DaemonPermissionMode::full_access}}};
+                 .terms = {.permission = DaemonPermissionMode::full_access},
+                 .metadata = Json{{kScheduledRun, true}}}};
   const SessionScope& scope = addressed.prompt.scope;
   const auto* launch = prompt.target.as<WorkspaceTarget>();
   const auto* session = prompt.target.as<SessionTarget>();

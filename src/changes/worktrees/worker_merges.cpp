@@ -278,13 +278,21 @@ MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
       is_beside
           ? make_merge(project, merge.after, {commit_of(project, target), work}, message, programs)
           : work;
+  // The user may have switched to another branch while a hook ran.
+  if (current_ref(project) != target) return changed;
   if (work != reviewed->source_commit && branch_exists(project, branch)) {
+    // The files go first: a tree that lags behind its branch seems to take back what others have
+    // done.
+    const auto fill_tree = [&](const std::string& from, const std::string& to) {
+      if (tree && is_moved) git(tree->path, {"read-tree", "-m", "-u", from, to}, kWritesFiles);
+    };
+    fill_tree(reviewed->source_commit, work);
     // Somebody may have committed there while the hook ran.
     const Output moved = try_git(
         project, {"update-ref", "refs/heads/" + branch, work, reviewed->source_commit}, kChanges);
-    if (!moved.status.success()) return changed;
-    if (tree && is_moved) {
-      git(tree->path, {"read-tree", "-m", "-u", reviewed->source_commit, work}, kWritesFiles);
+    if (!moved.status.success()) {
+      fill_tree(work, reviewed->source_commit);
+      return changed;
     }
   }
   // To park the user's changes meanwhile would cost him what he has staged.

@@ -499,6 +499,22 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}), "Mine");
 }
 
+// Else the next merge would remove what the project has got since from it.
+TEST(WorkerMerges, MoveNoBranchFromUnderItsFiles) {
+  MergedProject it;
+  it.shell("git commit -q --allow-empty -m Begin");
+  const auto noted = it.work_on("a", "mine\n");
+  it.shell("echo 1 > news; git add news; git commit -q --amend -m News");
+  const fs::path lock = fs::path(noted.path) /
+                        it.work.git({"-C", noted.path, "rev-parse", "--git-path", "index.lock"});
+  it.work.write(lock, "");  // as another git at work there has
+  EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::blocked);
+  fs::remove(lock);
+  EXPECT_EQ(it.work.git({"-C", noted.path, "status", "--porcelain"}), "");
+  EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.work.git({"ls-files", "news"}), "news");
+}
+
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
   MergedProject it;
   const auto noted = it.work_on("a", "mine\n");
@@ -588,8 +604,6 @@ TEST(WorkerMerges, FollowTheRulesOfTheProjectWhenTheUserApproves) {
   EXPECT_TRUE(it.worktrees.has_merged(noted, seen)) << "under another id";
 }
 
-// Agents and the user do what they like, in an order that --gtest_random_seed tells. What he keeps
-// stays, and what he refuses or removes is gone.
 // Such a hook may run all tests of the project.
 TEST(WorkerMerges, HoldUpNobodyWhileAHookRuns) {
   MergedProject it;
@@ -622,8 +636,18 @@ TEST(WorkerMerges, HoldUpNobodyWhileAHookRuns) {
   fs::remove(it.work / ".git/hooks/commit-msg");
   EXPECT_EQ(it.merge(mine).kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(read_file(it.work / "late"), "late\n");
+
+  // The user goes on with something else meanwhile, and gets nothing there that he has approved for
+  // his main branch.
+  const WorkerWorktree last = it.work_on("d", "D\n");
+  it.add_hook("commit-msg", "unset $(git rev-parse --local-env-vars); git -C " +
+                                it.work.path().native() + " switch -qc elsewhere");
+  EXPECT_EQ(it.merge(last).kind, MergeOutcome::Kind::changed);
+  EXPECT_FALSE(fs::exists(it.work / "d"));
 }
 
+// Agents and the user do what they like, in an order that --gtest_random_seed tells. What he keeps
+// stays, and what he refuses or removes is gone.
 TEST(WorkerMerges, LeaveTheUserWithWhatHeWanted) {
   MergedProject it;
   std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));

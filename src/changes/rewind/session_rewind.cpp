@@ -3,14 +3,10 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <limits>
 #include <span>
 #include <utility>
 
 #include "base/async/cancel.h"
-#include "base/containers/add_once.h"
-#include "base/crypto/encoding.h"
-#include "base/crypto/hash.h"
 #include "base/git/parked.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
@@ -37,7 +33,6 @@
 #include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_helpers.h"
-#include "sessions/store/session_view.h"
 #include "sessions/store/session_write_lock.h"
 #include "settings/workspace_directories.h"
 #include "workspaces/catalog/project.h"
@@ -54,35 +49,8 @@ namespace {
 // other. Beside a longer one the user may have written.
 constexpr std::uint64_t kLongJob = 10 * 60 * 1000;
 
-struct Turns {
-  std::vector<StoredTurn> stored;
-  std::vector<DialogTurnData> shown;  // as shown_turns() has them
-};
-
-// By this the application and we see that we mean the same turns: it makes its own in the same way
-// from their indexes.
-std::string catalog_revision(const std::vector<std::uint64_t>& turns) {
-  Sha256 hash;
-  const auto add = [&](std::uint64_t number) {
-    std::string bytes;
-    for (int byte = 0; byte < 8; ++byte) bytes += static_cast<char>(number >> (8 * byte));
-    hash.add(bytes);
-  };
-  add(turns.size());
-  for (std::size_t at = 0; at < turns.size(); ++at) {
-    add(at);
-    add(turns[at]);
-  }
-  return "v2-" + to_hex(hash.digest());
-}
-
 bool takes_files(const RewindSessionToTurnRequest& request) {
   return request.workspace_scope == RewindWorkspaceScope::conversation_and_workspace;
-}
-
-Failure no_checkpoint() {
-  return Failure(
-      "Nothing was kept of the moment before this message, so there is no way back to it");
 }
 
 // Why nobody can say what the files were like, and what helps.
@@ -112,87 +80,6 @@ TurnCheckpointRecord* find_checkpoint(std::vector<TurnCheckpointRecord>& checkpo
     return it.turn_id == turn_id && it.boundary == TurnCheckpointBoundary::before_turn;
   });
   return found == checkpoints.end() ? nullptr : &*found;
-}
-
-// The caller may have read the stored turns, or what is shown of the session.
-bool is_known(const std::string& revision, const std::string& session_id, const Turns& turns) {
-  std::vector<std::uint64_t> stored, shown;
-  for (const StoredTurn& it : turns.stored) stored.push_back(it.turn.turn_index);
-  for (const DialogTurnData& it : turns.shown) shown.push_back(it.turn_index);
-  return revision == catalog_revision(stored) || revision == catalog_revision(shown) ||
-         build_turn_catalog(session_id, turns.shown)["revision"].text() == revision;
-}
-
-// The turns of the session. Throws when the caller has seen others.
-Turns read_turns(const fs::path& session_dir, const EngineSession& engine,
-                 const RewindSessionToTurnRequest& request, const StoredMetadata& metadata,
-                 const std::optional<std::string>& workspace_id) {
-  const auto& of_session = metadata.file.session.workspace_id;
-  if (workspace_id && !of_session.value_or("").empty() && of_session != workspace_id) {
-    throw Failure("Requested workspace does not match the session workspace");
-  }
-  Turns turns{.stored = read_stored_turns(session_dir, request.session_id)};
-  turns.shown = shown_turns(turns.stored, metadata, engine);
-  const auto& expected = request.expected_catalog_revision;
-  if (expected && !is_known(*expected, request.session_id, turns))
-    throw Failure("Session rewind target is stale");
-  return turns;
-}
-
-// Which turns go.
-GoneBack find_target(const RewindSessionToTurnRequest& request,
-                     const TurnCheckpointRecord* checkpoint,
-                     const std::vector<TurnCheckpointRecord>& checkpoints, const Turns& turns) {
-  GoneBack target;
-  const auto retire = [&](const std::string& id) { add_once(target.retired, id); };
-  const auto stored = std::ranges::find_if(turns.stored, [&](const StoredTurn& it) {
-    return it.turn.turn_id == request.target_turn_id;
-  });
-  if (stored == turns.stored.end()) {
-    if (!checkpoint) throw no_checkpoint();
-    target.index = checkpoint->turn_index;
-    for (const TurnCheckpointRecord& it : checkpoints) {
-      if (it.turn_index >= target.index) retire(it.turn_id);
-    }
-  } else {
-    if (stored->turn.turn_index > std::numeric_limits<std::uint32_t>::max()) {
-      throw Failure("Rewind target index exceeds the checkpoint index range");
-    }
-    target.index = static_cast<std::uint32_t>(stored->turn.turn_index);
-    const UserMessageData& said = stored->turn.user_message;
-    if (!is_blank(said.content)) target.message = said.content;
-    if (said.metadata) target.images = (*said.metadata)["images"];
-    for (const DialogTurnData& it : turns.shown) {
-      if (it.turn_index >= target.index) retire(it.turn_id);
-    }
-  }
-  retire(request.target_turn_id);
-  const auto& expected = request.expected_storage_turn_index;
-  if (expected && *expected != target.index) {
-    throw Failure("expected turn index " + std::to_string(*expected) + " but target is " +
-                  std::to_string(target.index));
-  }
-  return target;
-}
-
-// `history` may be null, as for the agents of other programs.
-TurnCut cut_at(const GoneBack& target, const TurnCheckpointRecord* checkpoint, const Turns& turns,
-               const SessionTree* history) {
-  TurnCut cut{.gone = {target.retired.begin(), target.retired.end()},
-              .stored_index = target.index,
-              .engine_index = checkpoint ? checkpoint->turn_index : target.index};
-  for (const DialogTurnData& it : turns.shown) {
-    if (!cut.gone.contains(it.turn_id)) cut.kept.insert(it.turn_id);
-  }
-  if (!history) return cut;
-  // The chat may have gone back before, so that a turn that goes now has the number of another.
-  // What that had done may be there again, by an undo.
-  for (const auto& entry : history->entries()) {
-    if (!entry->turn_id) continue;
-    if (cut.gone.contains(*entry->turn_id)) break;
-    cut.kept.insert(*entry->turn_id);
-  }
-  return cut;
 }
 
 // What is on record of the turns that go.
@@ -278,7 +165,7 @@ Json GoneBack::told(const std::string& session_id) const {
   const std::vector<std::string> all = files();
   Json result = {{"status", "completed"},
                  {"sessionId", session_id},
-                 {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
+                 {"retiredTurnIds", JsonArray(target.retired.begin(), target.retired.end())},
                  {"restoredFiles", JsonArray(all.begin(), all.end())},
                  {"composer", {{"kind", "preserve"}}}};
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
@@ -312,10 +199,11 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
             {"reason", std::string("Rewind could not finish: ") + done.stuck->what()}};
   }
   Json result = done.told(request.session_id);
-  if (done.message) result.set("composer", {{"kind", "replace"}, {"text", *done.message}});
-  result.set("boundaryStorageTurnIndex", done.index);
+  if (done.target.message)
+    result.set("composer", {{"kind", "replace"}, {"text", *done.target.message}});
+  result.set("boundaryStorageTurnIndex", done.target.index);
   result.set("workspaceCheckpointTruncated", true);
-  if (!elements(done.images).empty()) result.set("composerImages", done.images);
+  if (!elements(done.target.images).empty()) result.set("composerImages", done.target.images);
   return result;
 }
 
@@ -355,12 +243,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
   // A checkpoint is the session's own, whichever of its project's working trees it names.
   const auto workspace_id = way.checkpoint ? std::nullopt : way.scope.workspace_id;
-  const Turns turns =
-      metadata ? read_turns(plan.session_dir, engine, request, *metadata, workspace_id) : Turns();
-  GoneBack done = find_target(request, way.checkpoint, way.checkpoints, turns);
+  const KnownTurns turns =
+      metadata ? read_turns(plan.session_dir, engine, request, *metadata, workspace_id)
+               : KnownTurns();
+  GoneBack done{.target = find_target(request, way.checkpoint, way.checkpoints, turns)};
   std::optional<SessionTree> history;
   if (fs::exists(engine.history())) history = SessionTree::open(engine.history(), {});
-  way.cut = cut_at(done, way.checkpoint, turns, history ? &*history : nullptr);
+  way.cut = cut_at(done.target, way.checkpoint, turns, history ? &*history : nullptr);
   way.tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
 
   Files files;
@@ -412,8 +301,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const bool has_parked = may_have_parked && files.work.ran_unseen(parked, parked);
 
   if (metadata) {
-    plan.files =
-        cut_stored_history(plan.session_dir, *metadata, turns.stored, done.index, way.cut.gone);
+    plan.files = cut_stored_history(plan.session_dir, *metadata, turns.stored, done.target.index,
+                                    way.cut.gone);
   }
   std::vector<CheckpointSnapshot> forgotten;
   if (auto change = cut_checkpoints(checkpoint_index, way.cut, forgotten)) {

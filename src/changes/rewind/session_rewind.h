@@ -16,6 +16,7 @@
 #include "changes/review/rollback_journal.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
+#include "changes/rewind/rewind_target.h"
 #include "changes/rewind/session_hold.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_turns.h"
@@ -55,10 +56,7 @@ struct RewindSessionToTurnRequest {
 
 // How a chat has gone back.
 struct GoneBack {
-  std::uint32_t index = 0;                  // of the first turn that goes, as it is stored
-  std::vector<std::string> retired;         // it and all later ones
-  std::optional<std::string> message = {};  // what the user had said in it
-  Json images = {};                         // that he had sent with that
+  RewindTarget target = {};
   std::vector<std::string> replaced = {}, removed = {};
   // Files of these that the user may have written as well: commands have, or he meanwhile.
   std::vector<std::string> doubtful = {};

@@ -94,8 +94,8 @@ Json roll_back(RewindSessionToTurnRequest request, SessionScope scope, SessionSt
                                       {"session_deleted", false}});
   Json result = done.told(id);
   result.set("targetTurnId", request.target_turn_id);
-  result.set("boundaryStorageTurnIndex", done.index);
-  result.set("hiddenTurnCount", done.retired.size());
+  result.set("boundaryStorageTurnIndex", done.target.index);
+  result.set("hiddenTurnCount", done.target.retired.size());
   result.set("changed", true);
   result.set("transcript", {{"sessionId", id}, {"messages", JsonArray()}});
   result.set("reloadRequired", true);

@@ -43,11 +43,13 @@ constexpr const char* kLeft = "left-";
 struct ComingEdit : OperationRecord {
   std::optional<std::string> left = {};
   bool is_kept_late = false;
+  std::uint64_t found_at_ms = 0;  // when it had come: one more name gives a file a later time
 
   static void fields(auto& f, auto& it) {
     OperationRecord::fields(f, it);
     f("left", it.left);
     f("kept_late", it.is_kept_late);
+    f("found_at_ms", it.found_at_ms);
   }
 };
 
@@ -61,6 +63,7 @@ void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, cons
   FileState before = look_in_place(kept);
   if (before.exists != coming.before.existed) return;
   if (before.exists) before.stored_at = kept;
+  before.changed_at_ms = coming.found_at_ms;
   if (coming.is_kept_late) before = {.exists = true};  // nobody knows what the agent has found
   before.mode = coming.before.mode;
   FileState after = look_in_place(review.place_of(coming.file_path));
@@ -123,12 +126,13 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
       ComingEdit coming{edit_by(recording, by, path), left};
       coming.before.existed = !is_new;
       if (!is_new) {
+        coming.found_at_ms = change_time(status);
         coming.before.mode = status.st_mode & 07777;
         if (is_removed && ::stat(place.parent_path().c_str(), &around) == 0) {
           coming.folder_mode = around.st_mode & 07777;
         }
         coming.is_kept_late =
-            !is_removed && by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
+            !is_removed && by.begun_at_ms > 0 && coming.found_at_ms + kClockTick >= by.begun_at_ms;
       }
       write_json_file(note_of(name), coming, {.mode = kOwnerOnly, .may_be_lost = true});
     }

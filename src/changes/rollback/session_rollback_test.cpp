@@ -1019,6 +1019,29 @@ TEST_F(RollbackTest, BringsAnIgnoredFolderBackWhosePlaceAnotherHasTaken) {
   EXPECT_EQ(read_file(work / "new/a"), "new") << write_json(done);
 }
 
+// No checkpoint was made right before the command. Its record tells that he has saved before it,
+// though one more name of the file, by which it is kept, gives it a later time.
+TEST_F(RollbackTest, LeavesWhatHeHasSavedInAnIgnoredFileBeforeACommand) {
+  work.write(".gitignore", ".env\n");
+  work.write(".env", "A=1\nB=1\nC=1\n");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  work.write(".env", "KEY=his\nA=1\nB=1\nC=1\n");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  {
+    const TurnOfTool by{id, "t0", 1, "ExecCommand"};
+    const std::string line = "sed -i s/C=1/C=2/ .env";
+    auto all = recorder();
+    const auto command = all.watch(by);
+    const auto losses = all.keep_lost_by(by, {line, ""});
+    brask::run({.program = "sh", .arguments = {"-c", line}, .directory = work.path()});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / ".env"), "KEY=his\nA=1\nB=1\nC=1\n") << write_json(done);
+}
+
 // It was staged before a later turn, and would be in the user's next commit.
 TEST_F(RollbackTest, LeavesNothingStagedThatWasRejected) {
   for (const std::uint32_t index : {9U, 10U}) {

@@ -602,6 +602,20 @@ def renames_to_the_place_of_a_removed_one():
         day.has("draft.md", "verse 9", "his"); day.expect("draft.md isn't named", "draft.md" in done.get("unrestoredFiles", []))
         return day
 
+@scene
+def project_behind_a_link():
+    """The chat has the folder by its other name, and so have the records of its edits."""
+    with Day({"song.txt": SONG}, colleague=False) as day:
+        alias = day.project.with_name("alias")
+        alias.symlink_to(day.project)
+        day.project = alias
+        chat = day.chat()
+        turn = day.ask(chat, edit("song.txt", "verse 3", "agent"))
+        day.write({"song.txt": day.text("song.txt").replace("verse 9", "his")})
+        day.go_back(chat, turn)
+        day.has("song.txt", "verse 3", "his"); day.lacks("song.txt", "agent")
+        return day
+
 
 def play(name):
     begin = time.monotonic()

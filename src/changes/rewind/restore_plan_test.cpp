@@ -572,6 +572,37 @@ TEST_F(Restore, RefusesToWriteBehindLinks) {
 
 // What commands do to files that are new to git. Whatever can't be brought back is named, and
 // nothing that the user had is gone.
+// Each has its checkpoints, and what the first has done the second has changed again.
+TEST_F(Restore, TakesBackWhatTwoCommandsHaveDone) {
+  struct Case {
+    std::string before, first, second;
+  };
+  for (const auto& it : std::vector<Case>{
+           {"for text in 0 1 2; do echo $text > f; git add f; git commit -qm $text; done",
+            "! git revert HEAD~", "git revert --abort"},
+           {"echo 1 > a; echo 2 > c", "mv a b", "mv c a"},
+       }) {
+    const auto in_shell = [&](const std::string& line) {
+      const Output output =
+          run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
+      ASSERT_TRUE(output.status.success()) << output.errors;
+    };
+    in_shell("rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; " +
+             it.before);
+    const auto before = files_of(work.path());
+    const auto then = capture("then");
+    in_shell(it.first);
+    const auto meanwhile = capture("meanwhile");
+    in_shell(it.second);
+    RetiredWork done = since(then);
+    done.moments.insert(done.moments.begin() + 1, meanwhile);
+    const RestorePlan plan = plan_restore(done);
+    apply(plan);
+    EXPECT_EQ(files_of(work.path()), before) << it.second;
+    EXPECT_THAT(left_by(plan), testing::IsEmpty()) << it.second;
+  }
+}
+
 TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
   struct Case {
     std::string before, command;
@@ -1166,6 +1197,11 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
            {"echo x > cart/b; printf 'x\nx\nx\n' > cart/c", "mv cart store; echo his >> store/c",
             "store/a=1,key,2,3,4 store/c=x,x,x,his", "store/c"},
            {"rm cart/a; echo x > cart/b", "echo his > cart/c", "cart/a=1,key,2,3,4 cart/c=his"},
+           // An editor that still has it open saves it by its old name.
+           {"git mv cart/a cart/b", "printf '1\nkey\n2\n3\n4\nhis\n' > cart/a",
+            "cart/a=1,key,2,3,4,his"},
+           // Its old place is behind a link, so nowhere else would its text be.
+           {"git mv cart/a b", "rm -rf cart; ln -s . cart", "b=1,key,2,3,4 cart=-> ", "b cart/a"},
        }) {
     in_shell(
         "rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; mkdir "

@@ -100,9 +100,4 @@ void take_place(std::unique_ptr<FreshFile> staged, const path& file, std::string
   write_into(file, bytes);
 }
 
-void take_place(const path& staged, const path& file) {
-  if (!copy_attributes(file, staged)) throw error_of(EPERM);
-  if (::rename(staged.c_str(), file.c_str()) != 0) throw error_of(errno);
-}
-
 }  // namespace brask

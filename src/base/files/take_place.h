@@ -25,8 +25,4 @@ bool copy_attributes(const std::filesystem::path& from, const std::filesystem::p
 void take_place(std::unique_ptr<FreshFile> staged, const std::filesystem::path& file,
                 std::string_view bytes);
 
-// The same for content that is too large to be read at once: it is in the file `staged` by now.
-// Only by taking the place; else this throws, and both files are as they were.
-void take_place(const std::filesystem::path& staged, const std::filesystem::path& file);
-
 }  // namespace brask

@@ -56,7 +56,8 @@ std::vector<OperationRecord> exchange_decided(OpenReview& review, const std::str
     const fs::path place = review.place_of(path);
     return files.contains(place) || files.contains(without_links(place));
   };
-  auto& all = review.edit(session_id).operations;
+  SessionEdits& session = review.edit(session_id);
+  auto& all = session.operations;
   const auto is_open = [&](const OperationRecord& it) {
     return std::ranges::count(all, it.operation_id, &OperationRecord::operation_id) > 0;
   };
@@ -90,6 +91,7 @@ std::vector<OperationRecord> exchange_decided(OpenReview& review, const std::str
     }
   }
   noted.save(review.directory());
+  session.undo_id = other.filename();
   review.save();
   return decided->are_back ? std::move(decided->edits) : std::vector<OperationRecord>();
 }

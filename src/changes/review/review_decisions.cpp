@@ -114,8 +114,10 @@ struct Rejection {
   SessionEdits& session;
   std::unique_ptr<const RemoteHost> machine = review.machine();
   TurnSteps noted = TurnSteps::read(review.directory(), session.session_id);
-  UndoScope scope = {session.session_id, review.index().workspace_path,
-                     review.index().connection_id};
+  UndoScope scope = {.session_id = session.session_id,
+                     .root = review.index().workspace_path,
+                     .connection_id = review.index().connection_id,
+                     .record = ReviewFiles::edits_path(review.directory(), session.session_id)};
   std::vector<TurnSteps> steps = {};  // of everybody, since the first of the edits
   std::set<std::string> turns = {};   // that have made them
   Files files = {};
@@ -231,8 +233,10 @@ void leave_unsettled(Rejection& all) {
 }
 
 // Gives the files what they are to hold, but for those that somebody has just changed. What has
-// gone back is to be noted, whoever stops waiting: the shield is up from then on.
-void take_back(Rejection& all, std::optional<CancelShield>& shield) {
+// gone back is to be noted, whoever stops waiting: the shield is up from then on. `note` does so as
+// the last step.
+void take_back(Rejection& all, std::optional<CancelShield>& shield,
+               const std::function<void()>& note) {
   std::vector<Replacement> going;
   std::vector<fs::path> folders;
   for (auto& [place, file] : all.files) {
@@ -247,18 +251,20 @@ void take_back(Rejection& all, std::optional<CancelShield>& shield) {
                      .is_his = !file.names.contains(place)});
     folders.push_back(place.parent_path());
   }
-  if (going.empty()) return;
+  if (going.empty()) return note();
   const auto trees = lock_to_save(all.machine ? std::vector<fs::path>() : folders);
   shield.emplace();
   const Undos& undos = all.review.undos();
-  const auto stayed = undos.replace(all.scope, std::move(going), all.machine.get());
-  for (const auto& [place, refusal] : stayed) {
-    GoingBack& file = all.files.at(place);
-    const char* const what =
-        file.wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}";
-    file.stays = refusal.empty() ? changed(file.path) : fill_in(what, place.string(), refusal);
-  }
-  if (stayed.size() == folders.size()) undos.forget(all.scope.session_id, all.scope.id);
+  undos.replace(all.scope, std::move(going), all.machine.get(), [&](const Undos::Stayed& stayed) {
+    for (const auto& [place, refusal] : stayed) {
+      GoingBack& file = all.files.at(place);
+      const char* const what =
+          file.wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}";
+      file.stays = refusal.empty() ? changed(file.path) : fill_in(what, place.string(), refusal);
+    }
+    note();
+  });
+  if (all.files.empty()) undos.forget(all.scope.session_id, all.scope.id);
 }
 
 // What goes of each file, by the trees, and by all names by which an index may have it.
@@ -410,7 +416,6 @@ void note_taken_back(Rejection& all, std::uint64_t begun_at_ms) {
                    .is_gone = true});
   }
   note_decided(review, std::move(edits), std::move(steps), all.kept());
-  all.noted.save(review.directory());
 }
 
 // Names what has become of the stash since the first turn began whose commands' edits have gone.
@@ -470,45 +475,50 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
       }
     }
   }
-  std::optional<CancelShield> shield;
-  take_back(all, shield);
-
   Rejected rejected;
-  for (const auto& [place, it] : files) {
-    if (!it.stays.empty()) rejected.left.push_back(it.stays);
-  }
-  std::erase_if(files, [](const auto& it) { return !it.second.stays.empty(); });
-  if (!files.empty()) rejected.undo_id = all.scope.id;
-  std::vector<ChangeBeside> beside;
-  for (const auto& [place, file] : files) {
-    rejected.files.push_back(file.path);
-    const std::size_t said = rejected.remarks.size();
-    const auto say = [&](const char* what) {
-      rejected.remarks.push_back(fill_in(what, without_links(place).string()));
-    };
-    if (file.has_collisions) {
-      say("File '{}' is back, but for lines that somebody has changed since");
+  const auto note = [&] {
+    for (const auto& [place, it] : files) {
+      if (!it.stays.empty()) rejected.left.push_back(it.stays);
     }
-    // Nobody knows whose that is, so it stays.
-    if (file.is_unclear && is_there(place)) {
-      say("File '{}' is back, but for what a command may have written there beside others");
+    std::erase_if(files, [](const auto& it) { return !it.second.stays.empty(); });
+    if (!files.empty()) rejected.undo_id = all.scope.id;
+    std::vector<ChangeBeside> beside;
+    for (const auto& [place, file] : files) {
+      rejected.files.push_back(file.path);
+      const std::size_t said = rejected.remarks.size();
+      const auto say = [&](const char* what) {
+        rejected.remarks.push_back(fill_in(what, without_links(place).string()));
+      };
+      if (file.has_collisions) {
+        say("File '{}' is back, but for lines that somebody has changed since");
+      }
+      // Nobody knows whose that is, so it stays.
+      if (file.is_unclear && is_there(place)) {
+        say("File '{}' is back, but for what a command may have written there beside others");
+      }
+      rejected.has_whole |= rejected.remarks.size() == said;
+      rejected.is_missing |=
+          !file.present.exists && !file.wanted.exists && file.edits.back().after.exists;
+      if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
     }
-    rejected.has_whole |= rejected.remarks.size() == said;
-    rejected.is_missing |=
-        !file.present.exists && !file.wanted.exists && file.edits.back().after.exists;
-    if (!file.is_unclear) std::ranges::copy(file.beside, std::back_inserter(beside));
-  }
-  std::ranges::sort(rejected.files);
-  rejected.perhaps_his = perhaps_his(std::move(beside), {});
-  note_taken_back(all, begun_at_ms);
-  name_stash(all, rejected);
-  forget(session, [&](const OperationRecord& it) {
-    return is_rejected(it) && files.contains(place_now(it));
-  });
-  if (!all.machine && !files.empty()) {
-    std::ranges::move(unstage_edits(all), std::back_inserter(rejected.remarks));
-  }
-  review.save();
+    std::ranges::sort(rejected.files);
+    rejected.perhaps_his = perhaps_his(std::move(beside), {});
+    note_taken_back(all, begun_at_ms);
+    name_stash(all, rejected);
+    forget(session, [&](const OperationRecord& it) {
+      return is_rejected(it) && files.contains(place_now(it));
+    });
+    if (!all.machine && !files.empty()) {
+      std::ranges::move(unstage_edits(all), std::back_inserter(rejected.remarks));
+    }
+    if (!files.empty()) {
+      all.noted.save(review.directory());
+      session.undo_id = all.scope.id;
+    }
+    review.save();
+  };
+  std::optional<CancelShield> shield;
+  take_back(all, shield, note);
   return rejected;
 }
 
@@ -592,9 +602,7 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   const Undos& undos = review.undos();
   const std::vector<fs::path> places = undos.places(session_id, undo_id);
   const fs::path kept = undos.directory_of(session_id, undo_id);
-  // When the daemon dies right behind this the files go back once more, and the edits stay up for
-  // review: that does no harm.
-  return undos.bring_back(session_id, undo_id, [&](Undos::BroughtBack& done) {
+  const auto finish = [&](Undos::BroughtBack& done) {
     const CancelShield shield;
     const fs::path other = undos.directory_of(session_id, done.undo_id);
     std::set<fs::path> stay(places.begin(), places.end());
@@ -609,7 +617,9 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
         events.emit("snapshot://recorded", summary_of(it));
       }
     });
-  });
+  };
+  return undos.bring_back(session_id, undo_id, finish,
+                          ReviewFiles::edits_path(review.directory(), session_id));
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,

@@ -87,11 +87,13 @@ struct SessionEdits {
   std::string session_id;
   std::uint64_t updated_at_ms = 0;
   std::vector<OperationRecord> operations;
+  std::string undo_id = {};  // of the last decision that has changed files
 
   static void fields(auto& f, auto& it) {
     f("operations", it.operations);
     f("session_id", it.session_id, required);
     f("updated_at_ms", it.updated_at_ms, required);
+    f("undo_id", it.undo_id, omit_if(it.undo_id.empty()));
   }
 };
 

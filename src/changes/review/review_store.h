@@ -193,7 +193,6 @@ class OpenReview {
   std::string text(const RecordedState& state) const;
 
   const Undos& undos() const { return store_.undos(); }
-  UserWrites& user_writes() const { return store_.user_writes(); }
   const std::filesystem::path& directory() const { return directory_; }
   // Null where there are none.
   const CheckpointStore* checkpoints() const {

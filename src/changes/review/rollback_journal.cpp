@@ -49,7 +49,8 @@ namespace brask {
 namespace fs = std::filesystem;
 
 // While it is named ".pending" nothing has happened for good; ".done" says that all has. The
-// switch of the engine's history decides as well, since a crash may come right behind it.
+// switch of the engine's history decides as well, or the record of what was decided on edits, since
+// a crash may come right behind it.
 //
 // Each file that is changed first gets a second name beside it, and keeps its own until the new one
 // is ready: who adds a line meanwhile would begin another file. What can't have two names moves
@@ -82,6 +83,7 @@ struct RollbackJournal {
   std::optional<std::string> left_leaf;  // where the history was before
   NotedPath workspace;
   std::string undo_id = {};
+  NotedPath record = {};
   fs::path directory = {};  // of the journals
 
   static void fields(auto& f, auto& it) {
@@ -94,6 +96,7 @@ struct RollbackJournal {
     f("kernel_left_leaf", it.left_leaf);
     f("workspace", it.workspace);
     f("undo_id", it.undo_id, omit_if(it.undo_id.empty()));
+    f("record", it.record, omit_if(it.record.empty()));
   }
 
   fs::path note(const char* kind) const { return directory / (id + kind); }
@@ -119,8 +122,9 @@ struct RollbackJournal {
   }
   fs::path fresh(std::size_t index) const { return aside(index) += "-new"; }
   // `written` has the digests of what was written, by index.
-  void put_back(const std::map<std::size_t, std::string>& written) const;
-  void clear_aside() const;
+  void put_back(std::size_t index, const std::map<std::size_t, std::string>& written) const;
+  void clear_aside(std::size_t index) const;
+  void with_each(const std::function<void(std::size_t)>& step) const;
 };
 
 template struct RecordCode<RollbackJournal>;
@@ -191,12 +195,24 @@ bool stands_alone(const fs::path& file) {
   return ::access(folder.c_str(), W_OK) != 0 || mount_of(file) != mount_of(folder);
 }
 
+// Whether a file can leave its folder. One to which things may only be added, and a sticky one with
+// somebody else's file, would keep a second name of it for good.
+bool can_leave(const fs::path& path, const std::optional<struct stat>& file) {
+  struct statx folder = {};
+  ::statx(AT_FDCWD, path.parent_path().c_str(), 0, STATX_MODE | STATX_UID, &folder);
+  if (folder.stx_attributes & STATX_ATTR_APPEND) return false;
+  const uid_t own = ::geteuid();
+  return !file || !(folder.stx_mode & S_ISVTX) || own == 0 || own == folder.stx_uid ||
+         own == file->st_uid;
+}
+
 RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) {
   RollbackJournal journal{.session_dir = plan.session_dir,
                           .session_id = plan.session_id,
                           .leaf = plan.leaf,
                           .workspace = plan.workspace,
                           .undo_id = plan.undo_id,
+                          .record = plan.record,
                           .directory = directory};
   std::set<fs::path> seen;
   for (const FileChange& change : plan.files) {
@@ -214,7 +230,9 @@ RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) 
       throw Failure("Not a regular rollback file: '" + change.path.string() + "'");
     }
     const bool is_written = change.content && !change.is_link && status && S_ISREG(status->st_mode);
-    if (is_written && stands_alone(change.path)) journal.alone.push_back(journal.files.size());
+    if (is_written && (stands_alone(change.path) || !can_leave(change.path, status))) {
+      journal.alone.push_back(journal.files.size());
+    }
     journal.files.push_back({change.path, status.has_value()});
   }
   return journal;
@@ -352,7 +370,8 @@ struct Change {
   }
   void refuse(const std::error_code& why) {
     const bool is_full = why == std::errc::no_space_on_device || why.value() == EDQUOT;
-    if (!wanted.may_stay || is_full || why == std::errc::io_error) throw;
+    if (!wanted.may_stay) throw;
+    if (is_full || why == std::errc::io_error) throw failure("change", path, why.value());
     refusal = os_error(why);
     pass_over();
   }
@@ -360,6 +379,7 @@ struct Change {
 
 // False when the file is passed over.
 bool Change::put_aside(const FileState& left) {
+  if (!is_written_into && !can_leave(path, here)) throw failure("stage", path, EPERM);
   if (!existed) {
     fs::create_directories(path.parent_path());
     const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
@@ -493,75 +513,85 @@ std::function<bool(const fs::path&)> expect_digest(std::string digest) {
   return [digest = std::move(digest)](const fs::path& old) { return digest_at(old) == digest; };
 }
 
+// The last file first. One that the system holds on to keeps no other waiting: by the time that it
+// lets go, somebody may have gone on with those.
+void RollbackJournal::with_each(const std::function<void(std::size_t)>& step) const {
+  std::string stuck;
+  for (std::size_t index = files.size(); index-- > 0;) {
+    try {
+      step(index);
+    } catch (const std::exception& failure) {
+      if (stuck.empty()) stuck = failure.what();
+    }
+  }
+  if (!stuck.empty()) throw Failure(stuck);
+}
+
 // What a crash or a failure has cut short goes on from where it was.
-void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written) const {
+void RollbackJournal::put_back(std::size_t index,
+                               const std::map<std::size_t, std::string>& written) const {
+  const fs::path& path = files[index].path;
+  const fs::path old = aside(index), own = fresh(index);
   // The files of the session are ours alone.
-  const auto is_changed = [&](std::size_t index) {
-    const fs::path& path = files[index].path;
+  const auto is_changed = [&] {
     if (!is_users(path)) return false;
     const auto status = status_of(path);
     if (!status || S_ISDIR(status->st_mode)) return is_alone(index);
     const std::string now = digest_at(path);
     const auto known = written.find(index);
     const bool is_ours = known != written.end() && now == known->second;
-    return !is_ours && !(files[index].existed && digest_at(aside(index)) == now);
+    return !is_ours && !(files[index].existed && digest_at(old) == now);
   };
-  for (std::size_t index = files.size(); index-- > 0;) {
-    const fs::path& path = files[index].path;
-    const fs::path old = aside(index), own = fresh(index);
-    remove_file(own);
-    if (!status_of(old)) continue;
-    // We remove nothing where a new text is to come: the user has moved the file, and both names
-    // would lead to one.
-    if (written.contains(index) && !status_of(path) && S_ISREG(status_of(old)->st_mode)) {
-      copy_file_like(old, own);
-      copy_attributes(old, own);
-      wait_for_disk(own);
-      rename_file(own, old, "restore", path);
-    }
-    if (is_changed(index)) {
-      if (!files[index].existed) {
-        remove_file(old);
-        continue;
-      }
-      const fs::path kept =
-          is_alone(index) ? old : fs::path(path.native() + ".before-" + id.substr(0, 8));
-      if (kept != old) rename_file(old, kept, "restore", path);
-      log_warning("changes", path.string() + " was changed while a rollback was cut short, and " +
-                                 "stays so; what it held before is " + kept.string());
-      continue;
-    }
-    if (!files[index].existed) {
-      remove_file(path);
-      remove_file(old);
-      continue;
-    }
-    // A file and a directory don't take each other's place. A directory that has files by now
-    // has something that nobody has told us of.
-    if (is_folder(path)) {
-      if (!remove_folders(path)) throw failure("restore", path, ENOTEMPTY);
-    } else if (is_folder(old)) {
-      remove_file(path);
-    }
-    const auto here = status_of(path);
-    if (here && (is_alone(index) || !can_belong_to(*here, own))) {
-      take_place(nullptr, path, read_file(old, kAnySize).value());
-      fs::permissions(path, fs::status(old).permissions());
-      remove_file(old);
-      continue;
-    }
-    rename_file(old, path, "restore", path);
-    remove_file(old);  // the second name of a file that is there still
+  remove_file(own);
+  if (!status_of(old)) return;
+  // We remove nothing where a new text is to come: the user has moved the file, and both names
+  // would lead to one.
+  if (written.contains(index) && !status_of(path) && S_ISREG(status_of(old)->st_mode)) {
+    copy_file_like(old, own);
+    copy_attributes(old, own);
+    wait_for_disk(own);
+    rename_file(own, old, "restore", path);
   }
+  if (is_changed()) {
+    if (!files[index].existed) {
+      remove_file(old);
+      return;
+    }
+    const fs::path kept =
+        is_alone(index) ? old : fs::path(path.native() + ".before-" + id.substr(0, 8));
+    if (kept != old) rename_file(old, kept, "restore", path);
+    log_warning("changes", path.string() + " was changed while a rollback was cut short, and " +
+                               "stays so; what it held before is " + kept.string());
+    return;
+  }
+  if (!files[index].existed) {
+    remove_file(path);
+    remove_file(old);
+    return;
+  }
+  // A file and a directory don't take each other's place. A directory that has files by now
+  // has something that nobody has told us of.
+  if (is_folder(path)) {
+    if (!remove_folders(path)) throw failure("restore", path, ENOTEMPTY);
+  } else if (is_folder(old)) {
+    remove_file(path);
+  }
+  const auto here = status_of(path);
+  if (here && (is_alone(index) || !can_belong_to(*here, own))) {
+    take_place(nullptr, path, read_file(old, kAnySize).value());
+    const mode_t mode = status_of(old).value().st_mode;
+    if (mode != here->st_mode) fs::permissions(path, fs::perms(mode & 07777));
+    remove_file(old);
+    return;
+  }
+  rename_file(old, path, "restore", path);
+  remove_file(old);  // the second name of a file that is there still
 }
 
-void RollbackJournal::clear_aside() const {
-  for (std::size_t index = 0; index < files.size(); ++index) {
-    remove_aside(aside(index));
-    const fs::path& path = files[index].path;
-    if (files[index].existed && !status_of(path))
-      remove_empty_folders(workspace, path.parent_path());
-  }
+void RollbackJournal::clear_aside(std::size_t index) const {
+  remove_aside(aside(index));
+  const fs::path& path = files[index].path;
+  if (files[index].existed && !status_of(path)) remove_empty_folders(workspace, path.parent_path());
 }
 
 StayedFiles RollbackJournals::apply(const RollbackPlan& plan) const {
@@ -604,8 +634,8 @@ StayedFiles RollbackJournals::apply(const RollbackPlan& plan) const {
       if (::access(folder.c_str(), R_OK) == 0) folders.insert(folder);
     }
     wait_for_each({folders.begin(), folders.end()});
-    plan.finish(stayed);
     undo->save();
+    plan.finish(stayed);
     if (journal.leaf) switch_leaf(journal);
   } catch (const std::exception& error) {
     try {
@@ -637,6 +667,10 @@ void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
 
 // Whether a journal that is still pending has come to the end.
 bool RollbackJournals::is_committed(const RollbackJournal& journal) const {
+  if (!journal.record.empty()) {
+    const std::string record = read_file(journal.record, kAnySize).value_or("");
+    return record.find(journal.undo_id) != std::string::npos;
+  }
   const fs::path history = engine_sessions_.of(journal.session_id).history();
   if (!journal.leaf || !status_of(history)) return false;
   const SessionTree tree = SessionTree::open(history, {});
@@ -649,10 +683,13 @@ bool RollbackJournals::is_committed(const RollbackJournal& journal) const {
 
 void RollbackJournals::settle(const RollbackJournal& journal) const {
   const fs::path pending = journal.note(kPending), done = journal.note(kDone);
-  if (status_of(done) || is_committed(journal)) {
-    journal.clear_aside();
+  const bool is_done = status_of(done).has_value();
+  if (is_done || is_committed(journal)) {
+    if (!is_done) rename_file(pending, done, "commit", pending);  // what decides may change later
+    journal.with_each([&](std::size_t index) { journal.clear_aside(index); });
   } else {
-    journal.put_back(read_notes(journal.note(kWritten)));
+    const auto written = read_notes(journal.note(kWritten));
+    journal.with_each([&](std::size_t index) { journal.put_back(index, written); });
     const fs::path undo = undos_.directory_of(journal.session_id, journal.undo_id);
     exchange_staged(undo, undo / "again", {});
     user_writes_.forget_half(journal.users_files(), change_time(pending));

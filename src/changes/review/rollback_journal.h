@@ -79,9 +79,11 @@ struct RollbackPlan {
   std::optional<std::string> leaf = {};
   // By which what the files of the workspace held comes back; see Undo.
   std::string undo_id = new_undo_id();
+  // Where `finish` writes that id last, if it does: then it has all happened. See UndoScope.
+  std::filesystem::path record = {};
   // The last step, when all files are in place but for those that were passed over. If it throws,
-  // or the daemon dies, they all go back, and so does what it has noted for exchange_staged() in
-  // the directory of the undo.
+  // or the daemon dies before its end, they all go back, and so does what it has noted for
+  // exchange_staged() in the directory of the undo.
   std::function<void(const StayedFiles& stayed)> finish = [](const auto&) {};
 };
 

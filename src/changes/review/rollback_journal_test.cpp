@@ -317,6 +317,98 @@ TEST_P(RollbackOfOthers, LeavesFilesToTheirGroup) {
   }
 }
 
+// As in "/tmp": everybody adds files there, and only their owner removes them.
+TEST_F(Rollback, AddsNothingThatAFolderWouldKeep) {
+  if (::geteuid() != 0) GTEST_SKIP() << "Only root gives files to others";
+  const fs::path shared = work / "shared";
+  write(shared / "edited", "new");
+  write(shared / "made", "new");
+  fs::permissions(shared, fs::perms::all | fs::perms::sticky_bit);
+  for (const char* it : {"edited", "made"}) fs::permissions(shared / it, fs::perms(0666));
+  fs::create_directories(roots.user_root);
+  for (const fs::path& it : {directory.path(), roots.user_root, work, work / "edited"}) {
+    ASSERT_EQ(::chown(it.c_str(), RollbackOfOthers::kNobody, RollbackOfOthers::kNobody), 0);
+  }
+  before = texts_in(work);
+  for (const bool fails : {true, false}) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+      if (!RollbackOfOthers::become_nobody()) ::_exit(2);
+      RollbackPlan plan{.session_id = "s", .workspace = work};
+      plan.files = {{.path = shared / "made", .may_stay = true},
+                    {.path = shared / "edited", .content = text("old"), .may_stay = true},
+                    {.path = work / "edited", .content = text("old"), .may_stay = true}};
+      plan.finish = [&](const StayedFiles& stayed) {
+        if (stayed.size() != 1 || !stayed.contains(shared / "made")) ::_exit(3);
+        if (fails) throw Failure("No");
+      };
+      try {
+        journals.apply(plan);
+      } catch (const RecoveryRequired&) {
+        ::_exit(4);
+      } catch (const Failure&) {
+        ::_exit(1);
+      }
+      ::_exit(0);
+    }
+    int status = -1;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_EQ(WEXITSTATUS(status), fails ? 1 : 0);
+    if (!fails) before["edited"] = before["shared/edited"] = "old";
+    EXPECT_EQ(texts_in(work), before);
+  }
+}
+
+// The process dies right before that is on record, or right behind it.
+TEST_F(Rollback, IsFinishedWhenItIsOnRecord) {
+  for (const bool is_on_record : {false, true}) {
+    RollbackPlan cut = plan();
+    cut.session_dir.clear();
+    cut.leaf.reset();
+    cut.record = directory / "record";
+    write(cut.record, "an earlier one");
+    const pid_t child = ::fork();
+    if (child == 0) {
+      cut.finish = [&](const auto&) {
+        if (is_on_record) write(cut.record, "by " + cut.undo_id);
+        ::_exit(0);
+      };
+      journals.apply(cut);
+      ::_exit(1);
+    }
+    int status = -1;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    ASSERT_EQ(status, 0);
+    EXPECT_NE(texts_in(work), after);  // what was there is still aside
+    journals.recover_files();
+    EXPECT_EQ(texts_in(work), is_on_record ? after : before);
+    EXPECT_EQ(Undos(roots).has("s", cut.undo_id), is_on_record);
+  }
+}
+
+// The user has made a folder with its name since.
+TEST_F(Rollback, LetsNoFileWaitForAnother) {
+  const pid_t child = ::fork();
+  if (child == 0) {
+    RollbackPlan cut{.session_id = "s", .workspace = work};
+    cut.files = {{.path = work / "run.sh", .content = text("old")},
+                 {.path = work / "edited", .content = text("old")}};
+    cut.finish = [](const auto&) { ::_exit(0); };
+    journals.apply(cut);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  fs::remove(work / "edited");
+  write(work / "edited/his", "");
+  journals.recover();
+  EXPECT_EQ(read_file(work / "run.sh"), "new");
+  write(work / "run.sh", "old");  // by now that's his
+  fs::rename(work / "edited", directory / "moved");
+  journals.recover();
+  before["run.sh"] = "old";
+  EXPECT_EQ(texts_in(work), before);
+}
+
 // The process dies before each step in turn.
 TEST_F(Rollback, IsSettledAfterACrash) {
   for (std::size_t step = 0; step < plan().files.size(); ++step) {

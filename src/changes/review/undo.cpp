@@ -313,7 +313,10 @@ Undos::Stayed Undos::replace(const UndoScope& scope, std::vector<Replacement> fi
       std::ranges::stable_partition(files, [](const auto& it) { return !it.wanted.exists; });
   std::reverse(files.begin(), come.begin());
   if (!machine) {
-    RollbackPlan plan{.session_id = scope.session_id, .workspace = scope.root, .undo_id = scope.id};
+    RollbackPlan plan{.session_id = scope.session_id,
+                      .workspace = scope.root,
+                      .undo_id = scope.id,
+                      .record = scope.record};
     for (const Replacement& it : files) {
       plan.files.push_back(change_of(it));
       if (it.is_his) plan.his.push_back(it.place);
@@ -341,7 +344,8 @@ Undos::Stayed Undos::replace(const UndoScope& scope, std::vector<Replacement> fi
 }
 
 Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::string& id,
-                                     const std::function<void(BroughtBack&)>& finish) const {
+                                     const std::function<void(BroughtBack&)>& finish,
+                                     const fs::path& on_record) const {
   const fs::path directory = directory_of(session_id, id);
   auto record = read_json_file<UndoRecord>(directory / kRecord).value();
   std::unique_ptr<const RemoteHost> machine;
@@ -407,7 +411,10 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   }
   std::set<fs::path> changed;
   for (const Replacement& it : changes) changed.insert(it.place);
-  const UndoScope scope{session_id, record.root, record.connection_id};
+  const UndoScope scope{.session_id = session_id,
+                        .root = record.root,
+                        .connection_id = record.connection_id,
+                        .record = on_record};
   BroughtBack done{.undo_id = scope.id};
   const auto tell = [&](const Stayed& stayed) {
     for (Return& it : all) {

@@ -29,6 +29,9 @@ struct UndoScope {
   std::filesystem::path root;                     // folders in here go with their last file
   std::optional<std::string> connection_id = {};  // to the machine of the files, if not this one
   std::string id = new_undo_id();                 // by which it is called back
+  // What changes on record with the files, if anything does: it has the `id` as soon as all is
+  // done.
+  std::filesystem::path record = {};
 };
 
 // How the names of files begin that are aside as long as others take their places; see
@@ -90,8 +93,8 @@ class Undos {
 
   // Gives all of these what they are to hold, and keeps what they held: here by RollbackJournals,
   // on another machine one after the other. Those that hold something else than they did stay, and
-  // those that the system refuses to change. Gives them with what it says, first to `finish`: what
-  // that does is the last step, and may happen twice after a crash.
+  // those that the system refuses to change. Gives them with what it says, first to `finish`, which
+  // is the last step.
   using Stayed = std::map<std::filesystem::path, std::string>;
   Stayed replace(
       const UndoScope& scope, std::vector<Replacement> files, const RemoteHost* machine,
@@ -110,7 +113,8 @@ class Undos {
   };
   BroughtBack bring_back(
       const std::string& session_id, const std::string& id,
-      const std::function<void(BroughtBack&)>& finish = [](const auto&) {}) const;
+      const std::function<void(BroughtBack&)>& finish = [](const auto&) {},
+      const std::filesystem::path& on_record = {}) const;  // see UndoScope
   // The files of this machine that it is about.
   std::vector<std::filesystem::path> places(const std::string& session_id,
                                             const std::string& id) const;

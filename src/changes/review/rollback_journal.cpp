@@ -49,9 +49,12 @@ std::optional<FileLock> lock_files(const fs::path& workspace) {
 FileLock lock_notes(const RollbackJournal& journal) {
   make_private_directory(journal.directory);
   const fs::path written = journal.note(kWritten);
-  Descriptor notes(::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
-  if (!notes) throw failure("write", written, errno);
-  return FileLock::acquire(std::move(notes), FileLockMode::exclusive);
+  for (;;) {
+    Descriptor notes(::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
+    if (!notes) throw failure("write", written, errno);
+    FileLock lock = FileLock::acquire(std::move(notes), FileLockMode::exclusive);
+    if (lock.is_at(written)) return lock;  // see remove_notes_alone()
+  }
 }
 
 // Nobody else writes what is known of the sessions of that place meanwhile. Their index goes first:
@@ -193,6 +196,19 @@ void RollbackJournals::settle_alone(const RollbackJournal& journal) const {
 
 namespace {
 
+// A daemon may have died between its notes and the journal that they belong to.
+void remove_notes_alone(const fs::path& directory) {
+  for (const fs::path& notes : entries_in(directory)) {
+    const auto has_journal = [&] {
+      return status_of(fs::path(notes).replace_extension(kPending)) ||
+             status_of(fs::path(notes).replace_extension(kDone));
+    };
+    if (notes.extension() != kWritten || has_journal()) continue;
+    const auto alone = FileLock::try_acquire(notes);
+    if (alone && !has_journal()) remove_file(notes);
+  }
+}
+
 std::vector<fs::path> journals_in(const fs::path& directory) {
   std::vector<fs::path> files = entries_in(directory);
   std::erase_if(files, [](const fs::path& it) {
@@ -261,6 +277,7 @@ void RollbackJournals::recover(const fs::path& file, const std::vector<ProjectMo
 
 void RollbackJournals::recover_in(const fs::path& directory,
                                   const std::vector<ProjectMove>& moves) const {
+  attempt("changes", "Notes stay that have no journal", [&] { remove_notes_alone(directory); });
   for (const fs::path& file : journals_in(directory)) {
     attempt("changes", "Cannot recover " + file.string(), [&] { recover(file, moves); });
   }

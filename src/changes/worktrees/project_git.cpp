@@ -7,6 +7,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
@@ -278,6 +279,14 @@ BranchStart start_of(const std::string& directory, const std::string& branch) {
   return {std::move(commit), std::string(rest)};
 }
 
+// In git's directory of the tree.
+constexpr const char* kLeavingBranch = "brask-leaving";
+
+std::string leaving_branch(const std::string& path) {
+  const auto tree = git_directories(canonical_text(path));
+  return tree ? readable_file(tree->own / kLeavingBranch).value_or("") : "";
+}
+
 void remove_with_branch(const std::string& root, const std::string& path,
                         const std::string& branch) {
   const auto remove_branch = [&] { git(root, {"branch", "-D", "--", branch}, kChanges); };
@@ -288,6 +297,7 @@ void remove_with_branch(const std::string& root, const std::string& path,
   if (tree && tree->top == top && !tree->is_first() && tree->branch() == branch &&
       !fs::exists(tree->own / "locked")) {
     attempt("changes", "The branch " + branch + " goes after its working tree", [&] {
+      replace_file(tree->own / kLeavingBranch, branch);
       git(path, {"update-ref", "--no-deref", "HEAD", "HEAD"}, kChanges);
       remove_branch();
     });

@@ -629,7 +629,7 @@ TEST_P(GoingBack, LosesNothingOfOthers) {
   EXPECT_THAT(all.faults, testing::IsEmpty()) << "The seed is " << seed << "\n" << all.story;
 }
 // One in each kind of repository.
-INSTANTIATE_TEST_SUITE_P(, GoingBack, testing::Values(0, 3, 4));
+INSTANTIATE_TEST_SUITE_P(, GoingBack, testing::Values(0, 3, 5));
 
 }  // namespace
 }  // namespace brask

@@ -162,6 +162,7 @@ def writes_while_tests_run():
         day.ben("sed -i 's/verse 9/Bens 9/' lights.txt")
         turn = day.begin(chat, edit("sound.txt", "verse 1\n", "agent\n"), run("git pull -q --rebase --autostash; " + WAIT))
         until(day.folder / "waits")
+        time.sleep(0.6)  # nobody types as fast as a command begins
         day.write({"lights.txt": day.text("lights.txt").replace("verse 2\n", "verse 2\nhis line\n")})
         time.sleep(0.1)
         (day.folder / "waits").unlink()
@@ -380,6 +381,7 @@ def clock_goes_back():
 def reject_after_a_pull_that_renames():
     with Day({"setlist.txt": SONG, ".gitignore": "*.csv\n", "data/sales.csv": "1,2\n", "data/readme": "r\n"}) as day:
         chat = day.chat()
+        time.sleep(2)  # git's log, which knows only seconds, is older than the edit
         day.ask(chat, edit("setlist.txt", "verse 11\n", "verse 11\nagent\n"))
         day.ben("git mv setlist.txt program.txt; sed -i 's/verse 7/Bens 7/' program.txt")
         day.run("git pull -q --rebase --autostash")

@@ -11,7 +11,6 @@
 #include "base/files/is_within.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/trim.h"

@@ -141,6 +141,14 @@ TEST(RetiredWork, KnowsNotWhoWasAtWorkOnceTheClockWasPutBack) {
 
 class Restore : public testing::Test {
  protected:
+  // Gives what it wrote.
+  std::string in_shell(const std::string& line) const {
+    const Output output =
+        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
+    EXPECT_TRUE(output.status.success()) << line << output.errors;
+    return output.text;
+  }
+
   CheckpointSnapshot capture(const std::string& id) const {
     return capture_workspace(work.path(), data / "repositories", "s", id, limits);
   }
@@ -570,8 +578,6 @@ TEST_F(Restore, RefusesToWriteBehindLinks) {
   EXPECT_EQ(read_file(elsewhere / "inside/file"), "two");
 }
 
-// What commands do to files that are new to git. Whatever can't be brought back is named, and
-// nothing that the user had is gone.
 // Each has its checkpoints, and what the first has done the second has changed again.
 TEST_F(Restore, TakesBackWhatTwoCommandsHaveDone) {
   struct Case {
@@ -582,11 +588,6 @@ TEST_F(Restore, TakesBackWhatTwoCommandsHaveDone) {
             "! git revert HEAD~", "git revert --abort"},
            {"echo 1 > a; echo 2 > c", "mv a b", "mv c a"},
        }) {
-    const auto in_shell = [&](const std::string& line) {
-      const Output output =
-          run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
-      ASSERT_TRUE(output.status.success()) << output.errors;
-    };
     in_shell("rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; " +
              it.before);
     const auto before = files_of(work.path());
@@ -603,6 +604,8 @@ TEST_F(Restore, TakesBackWhatTwoCommandsHaveDone) {
   }
 }
 
+// What commands do to files that are new to git. Whatever can't be brought back is named, and
+// nothing that the user had is gone.
 TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
   struct Case {
     std::string before, command;
@@ -654,11 +657,6 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
            {"echo 1 > f", "rm f; mkdir f; echo 2 > f/a", "f=1"},
            {"mkdir f; echo 1 > f/a", "rm -r f; echo 2 > f", "f/a=1"},
        }) {
-    const auto in_shell = [&](const std::string& line) {
-      const Output output =
-          run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
-      ASSERT_TRUE(output.status.success()) << output.errors;
-    };
     in_shell("rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; " +
              it.before);
     trust(work.path());
@@ -695,12 +693,6 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
 // What the user has never committed he doesn't publish either. It comes back all the same, whatever
 // has become of his commits, and from checkpoints of earlier versions.
 TEST_F(Restore, KeepsOutOfTheProjectWhatWasNeverCommitted) {
-  const auto in_shell = [&](const std::string& line) {
-    const Output output =
-        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
-    EXPECT_TRUE(output.status.success()) << line << output.errors;
-    return output.text;
-  };
   const std::string repository =
       "git init -q; git config user.name A; git config user.email a@b; git config "
       "uploadpack.allowFilter true; mkdir app docs; echo 1 | tee app/a docs/b > c; git add .; "
@@ -774,12 +766,6 @@ TEST_F(Restore, FindsCheckpointsWhereverTheDataDirectoryIs) {
 // The user's next commit has what it would have had, his scripts still run, and nobody reads his
 // keys.
 TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
-  const auto in_shell = [&](const std::string& line) {
-    const Output output =
-        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
-    EXPECT_TRUE(output.status.success()) << output.errors;
-    return output.text;
-  };
   const std::string look =
       "find . -path ./.git -prune -o -type f -printf '%m %p\\n' -exec cksum {} + | sort";
   const std::string staged =
@@ -1132,11 +1118,6 @@ TEST_F(Restore, BringsBackWhatAResetHasThrownAway) {
 
 // No commit goes back, and nobody else knows where they stood.
 TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
-  const auto in_shell = [&](const std::string& line) {
-    const Output output =
-        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
-    ASSERT_TRUE(output.status.success()) << line << output.errors;
-  };
   const std::string commit = "git commit -q --allow-empty -m 2; git switch -q main";
   for (const auto& [command, told] : std::map<std::string, std::string>{
            {"git switch -q side; " + commit, "git branch: side: git branch -f side "},
@@ -1175,9 +1156,7 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
     std::string left = {};
   };
   const auto in_shell = [&](const std::string& line) {
-    const Output output =
-        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
-    ASSERT_TRUE(output.status.success()) << line << output.errors;
+    Restore::in_shell(line);
     sleep_for(std::chrono::milliseconds(20));
   };
   const std::string others = "sed -i 's/1/1his/; /key/d' ";

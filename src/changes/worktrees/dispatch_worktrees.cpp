@@ -23,6 +23,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
+#include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/local_changes.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worktree_commands.h"

@@ -18,6 +18,7 @@
 #include "changes/git/in_the_way.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
+#include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
 #include "settings/workspace_keys.h"

@@ -23,6 +23,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
+#include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/local_changes.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worktree_commands.h"
@@ -269,9 +270,9 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
     attempt("changes", "The working tree " + it.path + " stays", [&] {
       const auto turn = lock_repository(project);
       remove_with_branch(project, it.path,
-                         it.branch             ? *it.branch
-                         : is_missing(it.path) ? ""
-                                               : branch_name(current_ref(it.path)));
+                         it.branch                       ? *it.branch
+                         : is_missing(it.path + "/.git") ? ""  // git hadn't begun
+                                                         : branch_name(current_ref(it.path)));
       change(registry, project, [&](ClaimedWorktrees& all) { all.forget(it.worktree_id); });
     });
   };

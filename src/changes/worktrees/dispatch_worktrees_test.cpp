@@ -113,6 +113,21 @@ TEST_F(DispatchWorktreesTest, AreMadeOnceForEachRequest) {
   EXPECT_FALSE(fs::exists(create("j1").path + "/new"));
   EXPECT_FALSE(fs::exists(half));
   EXPECT_EQ(project_.git({"branch"}), branches);
+
+  // And one that git hadn't begun, where the user's home is a repository, too.
+  const std::string early = create("j1").path;
+  stored = *read_json_file(registry());
+  stored.object()->erase("receipts");
+  JsonArray& known = *stored.array("worktrees");
+  for (Json& it : known) it.object()->erase("branch");
+  write_json_file(registry(), stored);
+  project_.git({"worktree", "remove", early});
+  fs::create_directory(early);
+  project_.git({"branch", "home"});
+  project_.git({"init", "--quiet", "--initial-branch=home", files_.path()});
+  create("j1");
+  EXPECT_FALSE(fs::exists(early));
+  EXPECT_NE(project_.git({"branch", "--list", "home"}), "");
 }
 
 TEST_F(DispatchWorktreesTest, LeaveNothingBehindWhenTheyFail) {

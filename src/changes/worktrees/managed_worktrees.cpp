@@ -18,6 +18,7 @@
 #include "changes/git/in_the_way.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
+#include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
 #include "settings/workspace_keys.h"
@@ -257,8 +258,10 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
       remove_worktree(root, entry.path);  // git still knows it
       turn.reset();
       const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
-      add_worktree(root, entry.path, has_branch ? *entry.branch : entry.base_commit,
-                   has_branch ? std::nullopt : entry.branch);
+      const auto begun =
+          add_worktree(root, entry.path, has_branch ? *entry.branch : entry.base_commit,
+                       has_branch ? std::nullopt : entry.branch);
+      if (begun) change(id, [&](auto& it) { it.branch = begun; });
     } catch (const std::exception& failure) {
       throw worktree_failure("git_failed",
                              std::string("Failed to recreate worktree: ") + failure.what());

@@ -13,9 +13,6 @@
 
 namespace brask {
 
-// Where working trees of workers lie, and nobody else's.
-inline constexpr const char* kWorkerFolder = ".brask-worktrees";
-
 // A failure whose text is JSON: the code is for the application, the message for people.
 Failure worktree_failure(const char* code, const std::string& message);
 
@@ -67,9 +64,6 @@ std::string project_root(const std::string& path);
 
 bool branch_exists(const std::string& root, const std::string& branch);
 
-// Whether we have given a branch that name.
-bool is_own_branch(std::string_view name);
-
 // Where git notes for a worker's branch at which commit of which branch it began. That goes with
 // the branch.
 std::string start_setting(const std::string& branch);
@@ -89,42 +83,5 @@ struct BranchStart {
   std::string ref;
 };
 BranchStart start_of(const std::string& directory, const std::string& branch);
-
-// Makes a working tree at a place where nothing is yet, and sets it apart (base/git/apart_tree). It
-// begins at a commit, or on a branch that is there. A new branch gets the next free name, which
-// comes back. Only hooks of the project itself run. One that complains afterwards changes nothing.
-// Where the tree isn't whole, or gets no branch, it goes again, and the Failure has git's reason. A
-// new branch comes second: whose a working tree is can be told by its name, when a crash comes.
-// When this is cancelled nothing is left, either. It locks the repository by itself.
-std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
-                                        const std::string& start,
-                                        std::optional<std::string> new_branch = {});
-
-// Does for a working tree of ours what add_worktree() does for new ones: sets it apart, and notes
-// from which it was made. An earlier version may have made it. Never fails.
-void keep_apart(const std::string& worktree, const std::string& from);
-
-// Removes a working tree, also with work in it unless `force` says no. Gives the reason when it
-// stays, as one does that somebody has locked. Where its directory is gone, git forgets that one
-// alone: all others stay known, also those of the user that git doesn't find, since they were moved
-// or their disk is out. None of its hooks runs: where the settings name a folder of the tree, they
-// are its branch's.
-std::optional<std::string> remove_worktree(const std::string& root, const std::string& path,
-                                           bool force = true);
-
-// Removes a working tree with all that is in it, and a branch, unless that is checked out
-// elsewhere. What is gone already doesn't matter. Throws Failure when any of it stays.
-// A daemon that dies meanwhile may leave the tree alone: then leaving_branch() tells what it has
-// had.
-void remove_with_branch(const std::string& root, const std::string& path,
-                        const std::string& branch);
-std::string leaving_branch(const std::string& path);
-
-// The name, or else with the first number from 2 on with which it isn't taken.
-std::string free_name(const std::string& name, const auto& is_taken) {
-  std::string free = name;
-  for (int number = 2; is_taken(free); ++number) free = name + "-" + std::to_string(number);
-  return free;
-}
 
 }  // namespace brask

@@ -17,6 +17,7 @@
 #include "changes/git/merge_preview.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/unsaved_work.h"
+#include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_commits.h"
 #include "changes/worktrees/worker_worktrees.h"

@@ -17,6 +17,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
+#include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
 

@@ -91,6 +91,22 @@ TEST_F(WorktreeCommandsTest, FindRoomBesideABranchOfTheUsers) {
   repository_.git({"branch", "brask"});
   const Json made = call("worktree_create", {{"taskSlug", "Fix it"}});
   EXPECT_EQ(made["worktree"]["branch"], "brask-work/fix-it") << write_json(made);
+
+  // So does one that is made again, and it stays on that branch.
+  repository_.git({"branch", "-D", "brask"});
+  const Json other = call("worktree_create", {{"taskSlug", "Other"}})["worktree"];
+  const auto remove_by_hand = [&] {
+    std::filesystem::remove_all(std::string(*other["path"].text()));
+    repository_.git({"worktree", "prune"});
+  };
+  remove_by_hand();
+  repository_.git({"branch", "-D", "brask/other"});
+  repository_.git({"branch", "brask"});
+  for (int times = 2; times > 0; --times) {
+    const Json again = call("worktree_recreate", {{"worktreeId", other["worktreeId"]}});
+    EXPECT_EQ(again["worktree"]["branch"], "brask-work/other") << write_json(again);
+    remove_by_hand();
+  }
 }
 
 TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {

@@ -19,7 +19,7 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
-#include "changes/worktrees/project_git.h"
+#include "changes/worktrees/add_worktree.h"
 #include "models/engine_settings.h"
 #include "sessions/records/session_id.h"
 #include "work/workers/item_notes.h"

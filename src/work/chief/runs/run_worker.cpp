@@ -5,7 +5,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "changes/worktrees/project_git.h"
+#include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/worker_commits.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/runs/chief_runs.h"

@@ -241,6 +241,8 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   };
   busy.files[0].is_expected = add_line(work / "made/by/agent");
   write(work / "typed", "new");
+  // What a file with one more name held is kept as a copy.
+  fs::create_hard_link(work / "typed", directory / "twin");
   busy.files.push_back(
       {.path = work / "typed", .content = text("old"), .is_expected = add_line(work / "typed")});
   for (FileChange& it : busy.files) it.may_stay = true;

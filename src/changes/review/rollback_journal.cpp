@@ -172,10 +172,10 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
     user_writes_.forget_half(journal.users_files(), change_time(pending));
     undos_.forget(journal.session_id, journal.undo_id);
   }
-  // The journal goes last: nobody looks for anything without it.
-  remove_file(journal.note(kWritten));
+  // The notes go last: whoever still finds the journal has to find them locked.
   remove_file(pending);
   remove_file(done);
+  remove_file(journal.note(kWritten));
 }
 
 void RollbackJournals::settle_alone(const RollbackJournal& journal) const {

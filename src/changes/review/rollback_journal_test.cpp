@@ -92,6 +92,25 @@ class Rollback : public testing::Test {
                       {.path = work / "was_file", .content = text("old"), .replaces_others = true}},
             .leaf = leaf};
   }
+  // Somebody else does it, in a process of his own. Gives 0 when all went well, and 1 when nothing
+  // has changed.
+  int apply_as(bool (*become)(), const RollbackPlan& plan) const {
+    const pid_t child = ::fork();
+    if (child == 0) {
+      if (!become()) ::_exit(2);
+      try {
+        journals.apply(plan);
+      } catch (const RecoveryRequired&) {
+        ::_exit(4);
+      } catch (const Failure&) {
+        ::_exit(1);
+      }
+      ::_exit(0);
+    }
+    int status = -1;
+    EXPECT_EQ(::waitpid(child, &status, 0), child);
+    return WEXITSTATUS(status);
+  }
   const std::map<std::string, std::string> after = {{"edited", "old"},
                                                     {"run.sh", "old (program)"},
                                                     {"deleted/by/agent", "old"},
@@ -241,6 +260,8 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   };
   busy.files[0].is_expected = add_line(work / "made/by/agent");
   write(work / "typed", "new");
+  // What a file with one more name held is kept as a copy.
+  fs::create_hard_link(work / "typed", directory / "twin");
   busy.files.push_back(
       {.path = work / "typed", .content = text("old"), .is_expected = add_line(work / "typed")});
   for (FileChange& it : busy.files) it.may_stay = true;
@@ -293,23 +314,11 @@ TEST_P(RollbackOfOthers, LeavesFilesToTheirGroup) {
   }
   ASSERT_EQ(::chown(directory.path().c_str(), owner, owner), 0);
   for (const bool fails : {true, false}) {
-    const pid_t child = ::fork();
-    if (child == 0) {
-      if (GetParam() ? !enter_container() : !become_nobody()) ::_exit(2);
-      RollbackPlan done = plan();
-      if (fails)
-        done.files.push_back(
-            {.path = work / "x", .content = []() -> std::string { throw Failure("No"); }});
-      try {
-        journals.apply(done);
-      } catch (const Failure&) {
-        ::_exit(1);
-      }
-      ::_exit(0);
-    }
-    int status = -1;
-    ASSERT_EQ(::waitpid(child, &status, 0), child);
-    EXPECT_EQ(WEXITSTATUS(status), fails ? 1 : 0);
+    RollbackPlan done = plan();
+    if (fails)
+      done.files.push_back(
+          {.path = work / "x", .content = []() -> std::string { throw Failure("No"); }});
+    EXPECT_EQ(apply_as(GetParam() ? enter_container : become_nobody, done), fails ? 1 : 0);
     EXPECT_EQ(texts_in(work), fails ? before : after);
     struct stat edited;
     ASSERT_EQ(::stat((work / "edited").c_str(), &edited), 0);
@@ -331,29 +340,15 @@ TEST_F(Rollback, AddsNothingThatAFolderWouldKeep) {
   }
   before = texts_in(work);
   for (const bool fails : {true, false}) {
-    const pid_t child = ::fork();
-    if (child == 0) {
-      if (!RollbackOfOthers::become_nobody()) ::_exit(2);
-      RollbackPlan plan{.session_id = "s", .workspace = work};
-      plan.files = {{.path = shared / "made", .may_stay = true},
-                    {.path = shared / "edited", .content = text("old"), .may_stay = true},
-                    {.path = work / "edited", .content = text("old"), .may_stay = true}};
-      plan.finish = [&](const StayedFiles& stayed) {
-        if (stayed.size() != 1 || !stayed.contains(shared / "made")) ::_exit(3);
-        if (fails) throw Failure("No");
-      };
-      try {
-        journals.apply(plan);
-      } catch (const RecoveryRequired&) {
-        ::_exit(4);
-      } catch (const Failure&) {
-        ::_exit(1);
-      }
-      ::_exit(0);
-    }
-    int status = -1;
-    ASSERT_EQ(::waitpid(child, &status, 0), child);
-    EXPECT_EQ(WEXITSTATUS(status), fails ? 1 : 0);
+    RollbackPlan plan{.session_id = "s", .workspace = work};
+    plan.files = {{.path = shared / "made", .may_stay = true},
+                  {.path = shared / "edited", .content = text("old"), .may_stay = true},
+                  {.path = work / "edited", .content = text("old"), .may_stay = true}};
+    plan.finish = [&](const StayedFiles& stayed) {
+      if (stayed.size() != 1 || !stayed.contains(shared / "made")) ::_exit(3);
+      if (fails) throw Failure("No");
+    };
+    EXPECT_EQ(apply_as(RollbackOfOthers::become_nobody, plan), fails ? 1 : 0);
     if (!fails) before["edited"] = before["shared/edited"] = "old";
     EXPECT_EQ(texts_in(work), before);
   }

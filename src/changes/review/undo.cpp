@@ -234,7 +234,12 @@ void Undo::drop(const fs::path& place) {
   std::vector<KeptFile>& files = record_->files;
   const auto known = std::ranges::find(files, place, &KeptFile::path);
   if (known == files.end()) return;
-  if (!known->kept.empty()) fs::remove(directory_ / known->kept);
+  if (!known->kept.empty()) {
+    const fs::path kept = directory_ / known->kept;
+    std::erase(written_, kept);
+    fs::remove(kept);
+    fs::remove(kept.native() + kLeft);
+  }
   files.erase(known);
 }
 

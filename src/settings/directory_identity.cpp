@@ -37,7 +37,7 @@ bool have_same_origin(const fs::path& one, const fs::path& other) {
     return std::ranges::is_sorted(std::array{moment_of(look_at(git).stx_btime),
                                              moment_of(index.stx_mtime),
                                              moment_of(index.stx_ctime)})
-               ? git_setting(git / "config", "remote \"origin\"", "url")
+               ? git_setting(git / "config", "remote.origin.url")
                : std::nullopt;
   };
   const auto known = origin(one);

@@ -70,11 +70,13 @@ bool names_programs(std::string_view subcommand, const path& directory, GitRunne
   if (runner == GitRunner::others && around.are_here()) {
     const auto git = nearest_repository(directory);
     if (!git || has_yes(*git)) return false;
-    const auto hooks = git_setting(git->shared / "config", "core", "hookspath");
+    path hooks = git->shared / "hooks";
+    for (const GitSetting& it : settings_that_hold(git->own)) {
+      if (it.name == "core.hookspath") hooks = git->top / it.value;
+    }
     // The only hook that hears of who looks.
     return strange_part(directory, ItsPrograms::all_but_hooks) ||
-           std::filesystem::exists(git->top / hooks.value_or(git->shared / "hooks") /
-                                   "post-index-change");
+           std::filesystem::exists(hooks / "post-index-change");
   }
   return (runner == GitRunner::others || contains(kLookAtFiles, subcommand)) &&
          has_such_settings(directory, runner, around);

@@ -277,7 +277,7 @@ void hide_links(const Places& at) {
     rules += readable_file(others, kLargest).value_or("");
   }
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
-  if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
+  if (git_setting(at.settings, "core.excludesfile") == at.ignored) return;
   const std::string settings = read_file(at.settings, kLargest).value_or("");
   replace_file(at.settings,
                settings + "[core]\n\texcludesFile = " + quoted_for_git(at.ignored.native()) + "\n",

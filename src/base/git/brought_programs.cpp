@@ -14,7 +14,7 @@
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
-#include "base/text/ascii.h"
+#include "base/process/find_program.h"
 
 namespace brask {
 
@@ -50,8 +50,20 @@ constexpr std::string_view kHarmless =
     "submodule.update=none submodule.update=rebase submodule.url tag.* transfer.fsckobjects "
     "user.* worktree.guessremote ";
 
-bool is_harmless(const std::string& setting) {
-  return kHarmless.find(" " + setting + " ") != kHarmless.npos;
+std::string section_of(const GitSetting& it) { return it.name.substr(0, it.name.find('.')); }
+// Without what is between, such as "origin".
+std::string short_name_of(const GitSetting& it) {
+  return section_of(it) + it.name.substr(it.name.rfind('.'));
+}
+
+bool is_harmless(const GitSetting& it) {
+  const std::string name = short_name_of(it);
+  const auto is_listed = [](const std::string& setting) {
+    return kHarmless.find(" " + setting + " ") != kHarmless.npos;
+  };
+  return is_listed(name) || is_listed(name + "=" + it.value) ||
+         // These may have git commit any file of the user's.
+         (is_listed(section_of(it) + ".*") && name != "branch.mergeoptions");
 }
 
 // Git knows their names, also in a folder that nobody can list.
@@ -59,28 +71,23 @@ bool has_hooks(const fs::path& folder) {
   std::error_code error;
   return (fs::exists(folder, error) && ::access(folder.c_str(), R_OK) != 0) ||
          std::ranges::any_of(entries_in(folder), [&](const fs::path& hook) {
-           return hook.extension() != ".sample" && !fs::is_directory(hook, error) &&
-                  ::access(hook.c_str(), X_OK) == 0;
+           return hook.extension() != ".sample" && is_program(hook);
          });
 }
 
 // What a file includes counts as well: only git itself knows where it is.
 bool has_programs(const fs::path& settings, ItsPrograms runs) {
   std::error_code error;
-  if (!fs::exists(settings, error) && !error) return false;
-  if (error || !readable_file(settings, kLargestSettings)) return true;
-  return std::ranges::any_of(settings_in(settings), [&](const GitSetting& it) {
-    const std::string section = to_lower(it.section.substr(0, it.section.find_first_of(". \t\"")));
-    const std::string name = section + "." + to_lower(it.name);
+  if (!fs::exists(settings, error)) return static_cast<bool>(error);
+  const auto all = settings_in(settings);
+  return !all || std::ranges::any_of(*all, [&](const GitSetting& it) {
+    const std::string name = short_name_of(it);
     // Only who looks has differences shown by programs.
     const bool is_needless = (name == "core.hookspath" && runs != ItsPrograms::all) ||
                              // Git gets another one (run_git.cpp).
                              (name == "core.sshcommand" && runs == ItsPrograms::all_but_hooks) ||
-                             (section == "diff" && runs != ItsPrograms::filters);
-    return !is_needless && !is_harmless(name) &&
-           !is_harmless(name + "=" + it.value.value_or("true")) &&
-           // These may have git commit any file of the user's.
-           (!is_harmless(section + ".*") || name == "branch.mergeoptions");
+                             (section_of(it) == "diff" && runs != ItsPrograms::filters);
+    return !is_needless && !is_harmless(it);
   });
 }
 
@@ -90,11 +97,15 @@ bool has_any(const fs::path& directory, ItsPrograms runs) {
          has_programs(directory / "config.worktree", runs);
 }
 
-// The user may have each repository look for hooks in a folder of its tree.
-bool has_hooks_in_tree(const fs::path& top) {
-  return std::ranges::any_of(users_git_settings(), [&](const fs::path& file) {
-    const fs::path folder = git_setting(file, "core", "hooksPath").value_or("~");
-    return folder.is_relative() && !folder.native().starts_with('~') && has_hooks(top / folder);
+// The user's own settings may have git look for hooks in a folder of each tree, or start a program
+// that lies there, such as a file monitor.
+bool has_what_user_names(const GitDirectories& git, ItsPrograms runs) {
+  return std::ranges::any_of(settings_that_hold(git.own), [&](const GitSetting& it) {
+    const bool is_hooks = it.name == "core.hookspath";
+    const fs::path named = is_hooks ? it.value : it.value.substr(0, it.value.find(' '));
+    if (is_harmless(it) || named.is_absolute() || named.native().starts_with('~')) return false;
+    if (is_hooks) return runs == ItsPrograms::all && has_hooks(git.top / named);
+    return named.has_parent_path() && is_program(git.top / named);
   });
 }
 
@@ -136,8 +147,7 @@ bool hides_any(const GitDirectories& git, ItsPrograms runs) {
 
 bool brings_programs(const GitDirectories& git, ItsPrograms runs) {
   return has_any(settings_directory(git.own), runs) || has_any(git.own, runs) ||
-         (runs == ItsPrograms::all && has_hooks_in_tree(git.top)) ||
-         (runs != ItsPrograms::filters && hides_any(git, runs));
+         (runs != ItsPrograms::filters && (has_what_user_names(git, runs) || hides_any(git, runs)));
 }
 
 }  // namespace brask

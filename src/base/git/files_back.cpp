@@ -20,7 +20,7 @@ namespace {
 bool has_no_files(const GitDirectories& tree) {
   return !tree.is_first() &&
          trim(readable_file(tree.own / "info/sparse-checkout").value_or("")) == "!/*" &&
-         git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true";
+         git_setting(tree.own / "config.worktree", "core.sparsecheckout") == "true";
 }
 
 void move_missing(const fs::path& from, const fs::path& to) {

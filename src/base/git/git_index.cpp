@@ -101,7 +101,7 @@ IndexedFile::Moment moment_of(const statx_timestamp& time) {
 
 bool visit_index(const std::filesystem::path& own,
                  const std::function<bool(const IndexedFile&)>& visit) {
-  const auto format = git_setting(settings_directory(own) / "config", "extensions", "objectformat");
+  const auto format = git_setting(settings_directory(own) / "config", "extensions.objectformat");
   std::size_t room = kLargestIndex;
   for (const std::filesystem::path& file : index_files(own)) {
     const auto text = readable_file(file, room);

@@ -2,104 +2,70 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <system_error>
 
+#include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/files/read_once.h"
+#include "base/git/run_git.h"
 #include "base/text/ascii.h"
-#include "base/text/byte_order_mark.h"
-#include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
 
 namespace {
 
-// Takes the name of a section, which stands in brackets, off the front of a text.
-std::string_view take_section(std::string_view& text) {
-  std::size_t end = 1;
-  for (bool is_quoted = false; end < text.size() && (is_quoted || text[end] != ']'); ++end) {
-    if (text[end] == '"') is_quoted = !is_quoted;
-    if (text[end] == '\\') ++end;
-  }
-  const std::string_view name = text.substr(1, end - 1);
-  text.remove_prefix(std::min(end + 1, text.size()));
-  return name;
-}
+using Settings = std::vector<GitSetting>;
 
-// Takes the value of a setting off the front of a text, with the rest of its line. White space at
-// the end counts only in quotes, and a line may go on behind a backslash.
-std::string take_value(std::string_view& text) {
-  std::string value;
-  std::size_t size = 0;
-  bool is_quoted = false, is_comment = false;
-  while (!text.empty()) {
-    char c = text.front();
-    text.remove_prefix(1);
-    if (c == '\n') break;
-    is_comment |= !is_quoted && (c == '#' || c == ';');
-    if (is_comment || (value.empty() && !is_quoted && is_blank({&c, 1}))) continue;
-    if (c == '"') {
-      is_quoted = !is_quoted;
-      continue;
-    }
-    const bool is_escaped = c == '\\' && !text.empty();
-    if (is_escaped) {
-      c = text.front();
-      text.remove_prefix(1);
-      if (c == '\n') continue;
-    }
-    value += is_escaped && c == 'n' ? '\n' : c;
-    if (is_quoted || is_escaped || !is_blank({&c, 1})) size = value.size();
+// As "config" lists them.
+std::optional<Settings> listed(std::vector<std::string> which) try {
+  which.insert(which.end(), {"--list", "-z"});
+  const Output all = ask_for_settings(std::move(which));
+  if (!all.status.success()) return std::nullopt;
+  Settings found;
+  for (const std::string_view it : split_records(all.text)) {
+    const std::size_t end = it.find('\n');
+    found.emplace_back(std::string(it.substr(0, end)),
+                       end == it.npos ? "true" : std::string(it.substr(end + 1)));
   }
-  return value.substr(0, size);
+  return found;
+} catch (const std::system_error& error) {
+  if (error.code() != std::errc::no_such_file_or_directory) throw;
+  return Settings();  // there is no git that they would matter to
 }
 
 }  // namespace
 
-std::vector<GitSetting> settings_in(const std::filesystem::path& file) {
-  std::string text;
-  const std::string all = readable_file(file, kLargestSettings).value_or("");
-  for (std::size_t at = 0; at < all.size(); ++at) {
-    if (all.compare(at, 2, "\r\n") != 0) text += all[at];
-  }
-  std::vector<GitSetting> found;
-  std::string_view section;
-  std::string_view rest = without_byte_order_mark(text);
-  while (!(rest = trim_start(rest)).empty()) {
-    if (rest.starts_with('[')) {
-      section = take_section(rest);
-      continue;
-    }
-    const std::size_t end = std::min(rest.find_first_of("=\n#;"), rest.size());
-    const std::string_view key = trim(rest.substr(0, end));
-    rest.remove_prefix(end);
-    const bool has_value = rest.starts_with('=');
-    if (has_value) rest.remove_prefix(1);
-    std::string value = take_value(rest);
-    if (key.empty()) continue;  // a comment
-    found.push_back({std::string(section), std::string(key),
-                     has_value ? std::optional(std::move(value)) : std::nullopt});
-  }
-  return found;
+std::optional<Settings> settings_in(const std::filesystem::path& file) {
+  static auto& known = *new ReadOnce<std::optional<Settings>>(1000);
+  return known.get(file, json_file_stamp(file), [&] {
+    // Git itself would wait for ever for what is no file.
+    return readable_file(file, kLargestSettings)
+               ? listed({"config", "--file", std::filesystem::absolute(file)})
+               : std::nullopt;
+  });
 }
 
-std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
-                                      std::string_view name) {
-  const std::string_view exact = section.substr(std::min(section.find('"'), section.size()));
+std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view name) {
+  // Most lack it, and to start git takes a thousand times as long as to see that. Before any letter
+  // there may be a backslash.
+  std::string text = to_lower(readable_file(file, kLargestSettings).value_or(""));
+  std::erase(text, '\\');
   std::vector<std::string> found;
-  for (GitSetting& it : settings_in(file)) {
-    const bool is_there =
-        equal_ignoring_case(it.section, section) && it.section.find(exact) != std::string::npos;
-    if (is_there && it.value && equal_ignoring_case(it.name, name)) {
-      found.push_back(*std::move(it.value));
-    }
+  if (text.find(name.substr(name.rfind('.') + 1)) == text.npos) return found;
+  for (GitSetting& it : settings_in(file).value_or(Settings())) {
+    if (it.name == name) found.push_back(std::move(it.value));
   }
   return found;
 }
 
-std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
-                                       std::string_view name) {
-  auto all = git_settings(file, section, name);
+std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view name) {
+  auto all = git_settings(file, name);
   return all.empty() ? std::nullopt : std::optional(std::move(all.back()));
+}
+
+Settings settings_that_hold(const std::filesystem::path& own) {
+  return listed({"--git-dir=" + own.native(), "config"}).value_or(Settings());
 }
 
 std::vector<std::filesystem::path> users_git_settings() {
@@ -114,7 +80,7 @@ std::vector<std::filesystem::path> users_git_settings() {
 
 bool is_listed_as_safe(std::string_view directory) {
   return std::ranges::any_of(users_git_settings(), [&](const std::filesystem::path& file) {
-    return std::ranges::any_of(git_settings(file, "safe", "directory"), [&](const auto& named) {
+    return std::ranges::any_of(git_settings(file, "safe.directory"), [&](const auto& named) {
       return directory_without_slashes(named) == directory;
     });
   });

@@ -1,4 +1,4 @@
-// Reads settings of git without running it, and writes texts as these have them.
+// Settings of git, as git itself reads them, and texts as these have them.
 #pragma once
 
 #include <cstddef>
@@ -14,19 +14,20 @@ namespace brask {
 inline constexpr std::size_t kLargestSettings = 1 << 20;
 
 struct GitSetting {
-  std::string section, name;         // as they are written: "remote \"origin\"", "url"
-  std::optional<std::string> value;  // a name alone is a yes
+  std::string name;   // "remote.origin.url": before the first and behind the last dot in lower case
+  std::string value;  // "true" also where a name stands alone
 };
-// All of a file, as they stand there. Nothing when there is no such file.
-std::vector<GitSetting> settings_in(const std::filesystem::path& file);
+// All of a file, but not what it includes. Nothing when nobody can read it, or git refuses it.
+std::optional<std::vector<GitSetting>> settings_in(const std::filesystem::path& file);
 
-// All that a file of settings says of a member of a section, such as "url" of "remote \"origin\"".
-// Nothing when there is no such file.
-std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view section,
-                                      std::string_view name);
+// What a file says of one setting. Nothing when there is no such file.
+std::vector<std::string> git_settings(const std::filesystem::path& file, std::string_view name);
 // The last of it, which is what holds.
-std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
-                                       std::string_view name);
+std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view name);
+
+// All that holds for the working tree with that directory of its own: what the user and the system
+// have set, with what they include there, and what the repository has.
+std::vector<GitSetting> settings_that_hold(const std::filesystem::path& own);
 
 // Where git looks for the user's own settings, those that hold last.
 std::vector<std::filesystem::path> users_git_settings();

@@ -226,23 +226,6 @@ TEST(RunGit, RemovesNothingBehindLinksInARepository) {
   }
 }
 
-TEST(GitSetting, IsThatOfItsSection) {
-  const TestRepository repository;
-  repository.write("settings",
-                   "\uFEFF[Branch \"Fix\"]\n\tStart = 1\n[branch \"fix\"]\n\tstart = 2\n"
-                   "[core]\n\tstart = \"a \" ; b\n[user]\n\tstart = a b # c \\\n"
-                   "[x \"]a=\"] # \\\n[gc] start = a \\\r\n[b]\n");
-  for (const auto& [section, name, value] :
-       std::vector<std::array<std::string, 3>>{{"branch \"Fix\"", "branch.Fix.start", "1"},
-                                               {"branch \"fix\"", "branch.fix.start", "2"},
-                                               {"core", "core.start", "a "},
-                                               {"user", "user.start", "a b"},
-                                               {"gc", "gc.start", "a [b]"}}) {
-    EXPECT_EQ(git_setting(repository / "settings", section, "start"), value);
-    EXPECT_EQ(repository.git({"config", "--file", "settings", name}), trim(value));
-  }
-}
-
 TEST(GitDirectories, KnowWhatWaitsForSomebody) {
   const TestRepository repository;
   const std::string patch = repository / "patch";

@@ -17,7 +17,7 @@ fs::path users_ignore_file(const fs::path& settings) {
   fs::path file = all.front().parent_path() / "ignore";
   all.push_back(settings);
   for (const fs::path& config : all) {
-    const auto chosen = git_setting(config, "core", "excludesfile");
+    const auto chosen = git_setting(config, "core.excludesfile");
     const char* const home = std::getenv("HOME");
     if (chosen) file = chosen->starts_with("~/") && home ? home + chosen->substr(1) : *chosen;
   }

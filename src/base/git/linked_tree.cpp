@@ -80,7 +80,7 @@ std::map<std::string_view, std::string> GitDirectories::under_way() const {
 std::optional<fs::path> first_tree(const fs::path& shared) {
   if (shared.filename() == ".git") return shared.parent_path();
   for (const char* settings : {"config.worktree", "config"}) {
-    const auto named = git_setting(shared / settings, "core", "worktree");
+    const auto named = git_setting(shared / settings, "core.worktree");
     // In a copy of the repository they name the tree of the other one.
     const auto there = named ? tree_at(shared / *named, shared) : std::nullopt;
     if (there && there->is_first()) return there->top;
@@ -143,10 +143,10 @@ bool is_of_another_tree(const GitDirectories& named) try {
   const auto leads_away = [&](const fs::path& tree) {
     const fs::path all = settings_directory(git.own) / "config";
     std::vector<fs::path> read = {git.own / "config.worktree"};
-    if (is_first || git_setting(all, "extensions", "worktreeconfig")) read.push_back(all);
+    if (is_first || git_setting(all, "extensions.worktreeconfig")) read.push_back(all);
     return std::ranges::any_of(read, [&](const fs::path& settings) {
       if (!fs::exists(settings)) return false;
-      const auto named = git_setting(settings, "core", "worktree");
+      const auto named = git_setting(settings, "core.worktree");
       return fs::file_size(settings) > kLargestSettings ||
              (named && fs::weakly_canonical(git.own / *named) != tree);
     });
@@ -154,7 +154,7 @@ bool is_of_another_tree(const GitDirectories& named) try {
   if (is_first) {
     const fs::path tree = first_tree(git.own).value_or(git.top);
     const bool has_none =
-        !is_within(git.own, git.top) && git_setting(git.own / "config", "core", "bare") == "true";
+        !is_within(git.own, git.top) && git_setting(git.own / "config", "core.bare") == "true";
     return (git.own != git.top && (tree != git.top || has_none)) || leads_away(tree);
   }
   const auto linked = linked_top(git.own);

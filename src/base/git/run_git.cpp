@@ -47,11 +47,14 @@ bool brings_files(const GitOptions& options) {
   return is_his(options) || (options.changes && options.fills_tree);
 }
 
+// Its place, for which the shell is asked only where we don't find it ourselves.
+std::string users_git() { return find_tool("git").value_or("git"); }
+
 Environment environment_of(const GitOptions& options) {
   Environment environment = own_environment();
   for (const char* name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_COMMON_DIR", "GIT_INDEX_FILE",
                            "GIT_PREFIX", "GIT_NAMESPACE", "GIT_OBJECT_DIRECTORY",
-                           "GIT_ALTERNATE_OBJECT_DIRECTORIES", "GIT_EDITOR"}) {
+                           "GIT_ALTERNATE_OBJECT_DIRECTORIES", "GIT_EDITOR", "GIT_CONFIG"}) {
     environment.erase(name);
   }
   environment["GIT_TERMINAL_PROMPT"] = "0";
@@ -232,7 +235,7 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   if (options.runs != ItsPrograms::all && git && !has_yes(*git)) {
     environment.try_emplace("GIT_SSH_COMMAND", "ssh");
   }
-  Command command = options.shell_path ? tool("git") : Command{.program = "git"};
+  Command command = options.shell_path ? tool("git") : Command{.program = users_git()};
   command.environment.merge(environment);
   command.inherit_environment = false;
   command.arguments = std::move(all);
@@ -298,6 +301,15 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
     throw Failure("git wrote more than " + std::to_string(options.output) + " bytes");
   }
   return output;
+}
+
+Output ask_for_settings(std::vector<std::string> arguments) {
+  return run({.program = users_git(),
+              .arguments = std::move(arguments),
+              .directory = "/",
+              .environment = environment_of({}),
+              .inherit_environment = false},
+             {.time = std::chrono::seconds(10)});
 }
 
 void add_settings(Environment& environment, const GitSettings& settings) {

@@ -102,6 +102,10 @@ inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
 Output run_git(std::string directory, std::vector<std::string> arguments,
                const GitOptions& options = {});
 
+// What "git config" says to that. It starts nothing that a repository brings along, so it needs
+// neither a cage nor anybody's yes.
+Output ask_for_settings(std::vector<std::string> arguments);
+
 // What git said about a failure: its errors, or else its output, as trimmed text.
 std::string git_complaint(const Output& output);
 

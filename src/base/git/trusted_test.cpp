@@ -94,6 +94,8 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
         "git config new.program ./x",
         "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
         "printf '[Core \"\"] # [user]\nGITPROXY=\\\n./x' >> .git/config",
+        // Git reads a name no further than to the zero byte.
+        "printf '[core \"hookspath\\0\"]\nbare = hooks' >> .git/config",
         "git config includeIf.onbranch:later.path ../more",
         "git config branch.main.mergeOptions '-F ../x'",
         "git config rebase.instructionFormat '%s%nexec ./x'",
@@ -124,12 +126,18 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
   EXPECT_TRUE(is_asked_about("sent"));
 }
 
-TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForHooksInTheTree) {
+TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForProgramsInTheTree) {
   sh("git clone -q . ../mine; cd ../mine; mkdir hooks; cp $(which true) hooks/pre-commit");
-  for (const fs::path& hooks : {fs::path("hooks"), outside / "mine/hooks"}) {
-    work.write(outside / "settings", "[core]\nhooksPath = " + hooks.native() + "\n");
-    ::setenv("GIT_CONFIG_GLOBAL", (outside / "settings").c_str(), 1);
-    EXPECT_EQ(is_asked_about("mine"), hooks.is_relative());
+  work.write(outside / "settings", "[include]\npath = more\n");
+  ::setenv("GIT_CONFIG_GLOBAL", (outside / "settings").c_str(), 1);
+  const std::string mine = outside / "mine/hooks";
+  for (const auto& [setting, is_asked] :
+       std::vector<std::pair<std::string, bool>>{{"hooksPath = hooks", true},
+                                                 {"hooksPath = " + mine, false},
+                                                 {"fsmonitor = hooks/pre-commit 2", true},
+                                                 {"fsmonitor = " + mine + "/pre-commit", false}}) {
+    work.write(outside / "more", "[core]\n" + setting + "\n");
+    EXPECT_EQ(is_asked_about("mine"), is_asked) << setting;
   }
   ::unsetenv("GIT_CONFIG_GLOBAL");
 }
@@ -191,7 +199,10 @@ TEST_F(TrustTest, IsForNobodyElsesFolder) {
            {"git clone -q . ../l; cd ../l; git worktree add -q ../m; git config "
             "extensions.worktreeConfig true; git config --worktree core.worktree ../../other",
             "l"},
-           {"cd ../l; git config core.worktree ../../other", "m"}}) {
+           {"cd ../l; git config core.worktree ../../other", "m"},
+           {"git clone -q . ../n; printf '[core \"work\\\\tree\\0\"]\nbare = ../../other' >> "
+            "../n/.git/config",
+            "n"}}) {
     sh(unpacked);
     EXPECT_EQ(git_directories(outside / place), std::nullopt) << unpacked;
     EXPECT_TRUE(is_ownership_refusal(status(place).errors)) << unpacked;

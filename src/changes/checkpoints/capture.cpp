@@ -70,7 +70,7 @@ const char* fault_of(const fs::path& workspace, const std::optional<GitDirectori
   if (!Cage::exists() && is_strange(*git, ItsPrograms::all_but_hooks)) return kRefused;
   if (!find_tool("git")) return "git_not_started";
   if (git->top != git->own) return git->top == workspace ? nullptr : kPart;
-  return git_setting(git->own / "config", "core", "bare") == "true" ? "bare_repository" : kNoTree;
+  return git_setting(git->own / "config", "core.bare") == "true" ? "bare_repository" : kNoTree;
 }
 
 constexpr const char* kMissing = "missing_worktree_entry";
@@ -507,7 +507,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   auto unchanged = spawn([&] { return untold_files(*git, limits.permissions); });
   now.repository = git->shared;
   const std::string format =
-      git_setting(now.repository + "/config", "extensions", "objectformat").value_or("sha1");
+      git_setting(now.repository + "/config", "extensions.objectformat").value_or("sha1");
   attempt("changes", "Git may forget what is parked",
           [&] { spare_parked(workspace, ref_name(session_id, "parked")); });
   try {

@@ -93,7 +93,7 @@ std::string tree_of(const std::string& directory, const std::string& revision) {
   return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{tree}"});
 }
 
-std::string start_setting(const std::string& branch) { return "branch." + branch + ".braskStart"; }
+std::string start_setting(const std::string& branch) { return "branch." + branch + ".braskstart"; }
 
 std::string current_ref(const std::string& directory) {
   const auto branch = repository_around(directory).branch();
@@ -135,9 +135,8 @@ bool has_unmerged(const std::string& project, const std::string& branch,
 BranchStart start_of(const std::string& directory, const std::string& branch) {
   const auto git = git_directories(canonical_text(directory));
   if (!git) return {};
-  const std::string noted = git_setting(settings_directory(git->own) / "config",
-                                        "branch \"" + branch + "\"", "braskStart")
-                                .value_or("");
+  const std::string noted =
+      git_setting(settings_directory(git->own) / "config", start_setting(branch)).value_or("");
   std::string_view rest = noted;
   std::string commit(take_until(' ', rest));
   return {std::move(commit), std::string(rest)};

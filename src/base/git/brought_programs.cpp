@@ -63,7 +63,9 @@ bool is_harmless(const GitSetting& it) {
   };
   return is_listed(name) || is_listed(name + "=" + it.value) ||
          // These may have git commit any file of the user's.
-         (is_listed(section_of(it) + ".*") && name != "branch.mergeoptions");
+         (is_listed(section_of(it) + ".*") && name != "branch.mergeoptions" &&
+          // By such a name git looks for the program that reaches a server.
+          !name.starts_with("alias.remote-"));
 }
 
 // Git knows their names, also in a folder that nobody can list.

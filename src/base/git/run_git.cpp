@@ -225,6 +225,10 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   const fs::path top = git && !place.is_named ? git->top : place.directory;
   // In a cage even a stranger's server only reads.
   if (!is_free) environment["GIT_ALLOW_PROTOCOL"] = options.changes ? "file" : "none";
+  // The address of a server may be a command, where the user has allowed that for his own.
+  if (is_his(options) && git && !has_yes(*git)) {
+    add_settings(environment, {{"protocol.ext.allow", "never"}});
+  }
   // To find renamed files git looks into old ones, which it may lack.
   if (!is_free && may_lack_files) add_settings(environment, {{"status.renames", "false"}});
   // Where no cage holds them, a stranger's programs don't run.

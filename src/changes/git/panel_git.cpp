@@ -71,11 +71,12 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
   if (error.kind == GitError::repository_untrusted) return Failure(question_about(error.about));
   const auto tree = nearest_repository(directory_);
   const bool needs_yes = complaint.find("from promisor remote") != complaint.npos ||
-                         complaint.find("transport 'file' not allowed") != complaint.npos;
+                         complaint.find("fatal: transport '") != complaint.npos;
   if (needs_yes && tree && !has_yes(*tree)) {
     return Failure(question_about(
         tree->top,
-        "Git is to fetch missing files or to push to a folder. Both may start programs"));
+        "Git is to fetch missing files, to push to a folder, or to reach a server by a command. "
+        "That may start programs"));
   }
   return Failure(complaint.empty() ? failure : failure + (": " + complaint));
 }

@@ -286,6 +286,35 @@ void tell_of_secrets(const PanelGit& git, const std::string& pushed) {
                 ". Take them out of the commits, or push again if they are meant to go there.");
 }
 
+// Whether a remote is a folder, and the server there has nothing that git would start here.
+bool is_harmless_folder(const PanelGit& git, const std::string& remote) {
+  std::string address = git.run({"remote", "get-url", "--push", "--all", "--", remote}).text;
+  if (address.starts_with("file:///")) address.erase(0, 7);
+  // A remote may have several, and git has more names for a folder than we know.
+  if (address.empty() || address.find_first_of(":%~\n") != address.size() - 1) return false;
+  address.pop_back();
+  address = without_slashes_at_end(address);
+  const std::string place = working_tree_around(git.directory()) / std::filesystem::path(address);
+  bool is_there = false;
+  std::error_code error;
+  // Where git looks for it.
+  for (const std::filesystem::path at : {place, place + ".git"}) {
+    if (exists(at / ".git", error) || is_regular_file(at, error)) return false;
+    if (!exists(at / "HEAD", error)) continue;
+    const auto server = nearest_repository(at);
+    if (!server || server->own != canonical(at, error) || is_strange(*server)) return false;
+    is_there = true;
+  }
+  return is_there;
+}
+
+// Where "git push" goes by itself.
+std::string usual_remote(const PanelGit& git) {
+  const std::string branch = "refs/heads/" + git.current_branch();
+  const std::string named = git.run({"for-each-ref", "--format=%(push:remotename)", branch}).text;
+  return is_blank(named) ? "origin" : named.substr(0, named.find('\n'));
+}
+
 GitAction push(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
@@ -296,16 +325,21 @@ GitAction push(const PanelGit& git, const Json& params) {
   Texts arguments = {"-c", "push.useForceIfIncludes=true"};
   if (!upstream) append(arguments, {"-c", "push.autoSetupRemote=true"});
   append(arguments, with_others(git));
-  // A server in a folder would run its hooks here, and git finds it by more names than we know.
-  const auto tree = nearest_repository(git.directory());
-  if (tree && !has_yes(*tree)) append(arguments, {"-c", "protocol.file.allow=never"});
-  arguments.emplace_back("push");
-  if (force == true) arguments.emplace_back("--force-with-lease");
   // Some branch may have a submodule where one of these lies, and git would push from there as
   // well.
   const bool goes_on = pushes_submodules(git) && strange_repositories(git, {}, true).empty();
+  Texts target = remote_target(git, remote, branch, true);
+  const auto tree = nearest_repository(git.directory());
+  if (tree && !has_yes(*tree)) {
+    // A server in a folder would run its hooks here.
+    const std::string server = remote ? *remote : usual_remote(git);
+    const bool is_free = !goes_on && is_harmless_folder(git, server);
+    if (!is_free) append(arguments, {"-c", "protocol.file.allow=never"});
+    if (is_free && !remote) target.push_back(server);
+  }
+  arguments.emplace_back("push");
+  if (force == true) arguments.emplace_back("--force-with-lease");
   if (!goes_on) arguments.emplace_back("--recurse-submodules=no");
-  const Texts target = remote_target(git, remote, branch, true);
   tell_of_secrets(git, branch ? target.back().substr(0, target.back().find(':')) : "HEAD");
   if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);

@@ -315,8 +315,7 @@ TEST_F(GitCommandsTest, WorkInACopyWithoutAQuestion) {
                                                    {"git_add_files", {{"all", true}}},
                                                    {"git_commit", {{"message", "In a copy"}}},
                                                    {"git_push", main}}) {
-      // The server lies in a folder, and may have hooks as well.
-      if (command == (has_hook ? "git_pull" : "git_push")) {
+      if (has_hook && command == "git_pull") {
         EXPECT_EQ(in_copy(command, params), "git_repository_untrusted: " + copy.native());
         // Git itself has nothing against it, so no setting of git's would help.
         const Json report = call("git_get_repository_trust", {{"path", copy.native()}});
@@ -1032,6 +1031,8 @@ TEST_F(GitCommandsTest, AskOnceBeforeAPushToAFolder) {
   const Json main = {{"remote", "origin"}, {"branch", "main"}};
   EXPECT_EQ(call("git_push", main)["success"], true);
   repository_.git({"clone", "-q", server, clone});
+  repository_.git({"-C", clone, "commit", "-q", "--allow-empty", "-m", "Mine"});
+  EXPECT_EQ(call("git_push", {{"path", clone}})["success"], true) << "nothing would run there";
   std::ofstream(server + "/hooks/post-receive") << "#!/bin/sh\ntouch " << ran << '\n';
   ::chmod((server + "/hooks/post-receive").c_str(), 0700);
   // Git takes a file that leads there for the folder.

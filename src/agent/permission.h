@@ -101,7 +101,7 @@ struct PermissionRequest {
 struct ApprovalDecision {
   // Why not; nothing when it is approved.
   std::optional<std::string> denied;
-  // Nobody was asked, now or before: a command that the call runs may only look around.
+  // Nobody was asked, since it only looks: a command that the call runs can do no more than that.
   bool unasked = false;
   // The user was asked just now, and has read what a command does that can't be undone.
   bool told = false;

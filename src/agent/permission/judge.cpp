@@ -102,11 +102,13 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
                              (it.is_file && (!around.are_here() || is_text_file(it.file))));
   };
   bool runs_any = false;
-  // Git starts what a repository brings along. The project's own is his.
+  // Git starts what a repository brings along. The project's own is his, unless all that he has
+  // allowed is a look.
   const auto starts_strange_ones = [&](const GitCall& git) {
     const auto there = around.are_here() ? nearest_repository(git.directory) : std::nullopt;
     const auto ours = nearest_repository(paths.root().here().value_or(""));
-    if (!there || (ours && there->shared == ours->shared)) return false;
+    const bool is_ours = ours && there && there->shared == ours->shared;
+    if (!there || (is_ours && !only_reads(line))) return false;
     try {
       return git.only_reads()
                  ? names_programs(git.subcommand(), git.directory, GitRunner::others, around)
@@ -211,7 +213,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
     return true;
   };
   const bool may_look = standing.mode == DaemonPermissionMode::auto_approve ||
-                        standing.mode == DaemonPermissionMode::read_only;
+                        standing.mode == DaemonPermissionMode::read_only || is_allowed;
   const KeptFiles kept{.hold = hold,
                        .may_lie_below =
                            [&](const path& place) {
@@ -336,8 +338,11 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     // It runs as it is written, and not in the way that keeps git from doing more than looking.
     only_looks = meant.empty();
   }
-  const bool may_look = standing.mode == Mode::read_only ||
-                        (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
+  // What a rule allows runs no further out of the cage than it has to, either.
+  const bool is_allowed = rule == allow && !standing.is_other_program;
+  const bool may_look =
+      standing.mode == Mode::read_only ||
+      ((standing.mode == Mode::auto_approve || is_allowed) && !standing.looked_in_vain);
   const auto because_of = [&](std::string why) {
     for (const PermissionIntent& intent : intents) {
       const std::string command =
@@ -400,13 +405,11 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   }
   const bool is_free = !asks && unsure.empty();
   if (is_free && standing.mode == Mode::full_access) return {allow};
-  const bool is_ruled = rule == allow && !standing.is_other_program && unsure.empty() &&
-                        danger.empty() &&
-                        are_meant_so(standing.rules, tool, intents, shows_keys, paths, around);
-  if (is_free && may_look && only_looks) {
-    return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
+  if (is_free && may_look && only_looks) return {.effect = allow, .unasked = true};
+  if (is_allowed && unsure.empty() && danger.empty() &&
+      are_meant_so(standing.rules, tool, intents, shows_keys, paths, around)) {
+    return {allow};
   }
-  if (is_ruled) return {allow};
   const std::string usual =
       may_look ? "it may do more than look, and no rule allows it" : "no rule allows it";
   const std::string why = rule == ask                ? because_of("a rule asks about it")

@@ -390,10 +390,8 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   EXPECT_EQ(run_in("cd " + there + " && git add a", ""), '?');
   std::filesystem::remove(there + "/.git/index");
   brask::run({.program = "git", .arguments = {"-C", there, "config", "core.fsmonitor", "./x"}});
-  for (const std::string& line : {"cd " + there + " && git status", "git -C " + there + " log -1",
-                                  "cd " + there + "; git commit -am x"}) {
-    EXPECT_EQ(run_in(line, ""), '?') << line;
-  }
+  EXPECT_EQ(run_in("git -C " + there + " status", ""), Cage::exists() ? 'y' : '?');
+  EXPECT_EQ(run_in("cd " + there + "; git commit -am x", ""), '?');
   rules = {{{"ExecCommand", "*", PermissionEffect::allow}}};
   EXPECT_EQ(run_in("npm test", home.path()), 'y');
 }
@@ -767,7 +765,7 @@ TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
 // Nobody was asked: that alone says whether a line may only look.
 TEST_F(JudgeTest, SaysWhatRunsUnasked) {
   rules = {{}};
-  const PermissionRuleLists allowed = {{{"ExecCommand", "*", PermissionEffect::allow}}};
+  const PermissionRuleLists allowed = {{{"ExecCommand", "git status*", PermissionEffect::allow}}};
   struct Case {
     Mode mode;
     const PermissionRuleLists& rules;
@@ -777,19 +775,32 @@ TEST_F(JudgeTest, SaysWhatRunsUnasked) {
   };
   using enum PermissionEffect;
   for (const auto& it : std::vector<Case>{{Mode::auto_approve, rules, false, allow, true},
-                                          {Mode::auto_approve, allowed, false, allow, false},
+                                          {Mode::auto_approve, allowed, false, allow, true},
+                                          {Mode::auto_approve, allowed, true, allow, false},
                                           {Mode::auto_approve, rules, true, ask, false},
                                           {Mode::full_access, rules, false, allow, false},
                                           {Mode::full_access, rules, true, allow, false},
                                           {Mode::read_only, allowed, false, allow, true},
                                           {Mode::read_only, rules, true, allow, true},
-                                          {Mode::ask, rules, false, ask, false}}) {
+                                          {Mode::ask, rules, false, ask, false},
+                                          {Mode::ask, allowed, false, allow, true},
+                                          {Mode::ask, allowed, true, allow, false}}) {
     RealPaths paths(workspace);
     const Verdict verdict =
         judge({.mode = it.mode, .rules = it.rules, .looked_in_vain = it.looked_in_vain},
               "ExecCommand", {ExecShellIntent{"git status", ""}}, {}, paths);
     EXPECT_EQ(verdict.effect, it.effect) << to_word(it.mode) << it.looked_in_vain;
     EXPECT_EQ(verdict.unasked, it.unasked) << to_word(it.mode) << it.looked_in_vain;
+  }
+  // A stranger's filter could fail there to get out.
+  const std::filesystem::path copy = project.path().parent_path() / "copy";
+  brask::run({.program = "cp", .arguments = {"-a", project.path(), copy}});
+  brask::run({.program = "git", .arguments = {"-C", copy, "config", "filter.x.clean", "./x"}});
+  workspace = std::make_shared<LocalWorkspacePort>(copy);
+  for (const bool in_vain : {false, true}) {
+    const Standing standing{.mode = Mode::ask, .rules = allowed, .looked_in_vain = in_vain};
+    EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"git status", ""}}),
+              in_vain || !Cage::exists() ? '?' : 'y');
   }
 }
 

@@ -1,5 +1,6 @@
 #include "base/git/brought_programs.h"
 
+#include <re2/re2.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -36,7 +37,9 @@ constexpr std::string_view kHarmless =
     "core.sparsecheckout core.sparsecheckoutcone core.symlinks core.trustctime "
     "core.untrackedcache core.whitespace core.worktree credential.helper=cache "
     "credential.usehttppath extensions.* feature.* fetch.fsckobjects fetch.parallel fetch.prune "
-    "fetch.prunetags fetch.recursesubmodules fetch.writecommitgraph format.pretty gc.auto "
+    "fetch.prunetags fetch.recursesubmodules fetch.writecommitgraph "
+    "filter.clean=git-lfs clean -- %f filter.process=git-lfs filter-process filter.required "
+    "filter.smudge=git-lfs smudge -- %f format.pretty gc.auto "
     "gc.packrefs gc.pruneexpire gc.reflogexpire git-town.* gitflow.* github.* gpg.format gui.* "
     "http.postbuffer http.version hub.* i18n.* index.* init.defaultbranch lfs.access "
     "lfs.concurrenttransfers lfs.locksverify lfs.repositoryformatversion log.* maintenance.* "
@@ -68,12 +71,20 @@ bool is_harmless(const GitSetting& it) {
           !name.starts_with("alias.remote-"));
 }
 
+// Git LFS writes hooks into each repository, and they start nothing but Git LFS.
+bool is_of_lfs(const fs::path& hook) {
+  static const RE2 kText(
+      R"re(#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 \|\| \{ (echo|printf) >&2)re"
+      R"re(( "([^"$`\\]|\\n)*")+; exit \d; \}\ngit lfs [a-z-]+ "\$@"\n*)re");
+  return RE2::FullMatch(readable_file(hook, 4096).value_or(""), kText);
+}
+
 // Git knows their names, also in a folder that nobody can list.
 bool has_hooks(const fs::path& folder) {
   std::error_code error;
   return (fs::exists(folder, error) && ::access(folder.c_str(), R_OK) != 0) ||
          std::ranges::any_of(entries_in(folder), [&](const fs::path& hook) {
-           return hook.extension() != ".sample" && is_program(hook);
+           return hook.extension() != ".sample" && is_program(hook) && !is_of_lfs(hook);
          });
 }
 

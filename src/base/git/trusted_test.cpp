@@ -142,6 +142,18 @@ TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForProgramsInTheTree) {
   ::unsetenv("GIT_CONFIG_GLOBAL");
 }
 
+TEST_F(TrustTest, IsAskedForNoHooksOfGitLfs) {
+  sh("git clone -q . ../large; git -C ../large config filter.lfs.clean 'git-lfs clean -- %f'");
+  const fs::path hook = outside / "large/.git/hooks/pre-push";
+  for (const auto& [said, is_asked] : std::vector<std::pair<std::string, bool>>{
+           {R"("\nNot found; remove this hook.\n")", false}, {R"("a\" "b; ./x; "")", true}}) {
+    work.write(hook, "#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 || { echo >&2 " + said +
+                         "; exit 2; }\ngit lfs pre-push \"$@\"\n");
+    fs::permissions(hook, fs::perms::owner_all);
+    EXPECT_EQ(is_asked_about("large"), is_asked) << said;
+  }
+}
+
 // In a cage a stranger's programs still write to his repository.
 TEST_F(TrustTest, IsNotForThemToGive) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";

@@ -1,10 +1,12 @@
 #include "search/workspace/git_workspace.h"
 
+#include <algorithm>
 #include <string_view>
 #include <system_error>
 #include <utility>
 #include <vector>
 
+#include "base/files/entries_in.h"
 #include "base/git/linked_tree.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -29,6 +31,13 @@ std::string ask(const fs::path& directory, std::vector<std::string> what) {
   return std::move(output.text);
 }
 
+bool is_of_index(const fs::path& file) {
+  constexpr std::string_view kOurs[] = {".gitignore", "base-snapshot", "workspace-overlay",
+                                        "daemon-state"};
+  const std::string name = file.filename();
+  return std::ranges::any_of(kOurs, [&](std::string_view it) { return name.starts_with(it); });
+}
+
 // A link that a clone brings would have us write anywhere; one that the user has made may.
 void refuse_tracked_links(const fs::path& root, const fs::path& storage) {
   const std::string plain = resolve_repo_path(root, storage);
@@ -41,7 +50,12 @@ void refuse_tracked_links(const fs::path& root, const fs::path& storage) {
   }
   if (links.empty()) return;
   const Output tracked = git_look(root, {"ls-files", "-z"}, links);
-  if (tracked.status.success() && tracked.text.empty()) return;
+  if (tracked.status.success() && tracked.text.empty()) {
+    // What was unpacked may have links of its own as well.
+    if (std::ranges::all_of(entries_in(plain), is_of_index)) return;
+    throw Failure("protocol error: the link " + (root / links.front()).string() +
+                  " leads to a folder with other files: choose a --storage-root");
+  }
   throw Failure("protocol error: git tracks the link " + (root / links.front()).string() +
                 ", so anybody may have chosen where the index would lie: choose a --storage-root");
 }

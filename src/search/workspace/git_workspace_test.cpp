@@ -48,6 +48,9 @@ TEST(GitWorkspace, WritesNothingWhereALinkOfTheRepositoryLeads) {
   fs::create_directory_symlink(elsewhere.path(), link);
   const auto workspace = GitWorkspace::discover(repository.path());
   EXPECT_EQ(workspace.storage_root({}), fs::canonical(elsewhere.path()));  // the user's own link
+  std::ofstream(elsewhere / "thesis.txt") << "mine";
+  EXPECT_THAT(failure_of([&] { workspace.storage_root({}); }), HasSubstr("with other files"));
+  fs::remove(elsewhere / "thesis.txt");
   repository.commit();
   for (const std::optional<fs::path>& storage : {std::optional<fs::path>(), {link / "index"}}) {
     EXPECT_THAT(failure_of([&] { workspace.storage_root(storage); }), HasSubstr("tracks the link"));

@@ -6,15 +6,16 @@
 Makes random lines of what agents write, or takes those of SCRIPTS. Debian's shfmt tells which commands a shell sees
 there. The judge has to find each of them, with the same words, or to say that it is lost. Prints one line of each shape
 that it misreads, and where it is lost. shfmt 3.6 itself takes "#b" for a comment in "$x#b", and a here-document for
-commands when "]]" stands before it, or a "case" around its text: no random line has that, but scripts may.
+commands when "]]" stands before it, or a "case" around its text: no random line has that, but scripts may. What braces
+stand for bash tells itself.
 """
-import argparse, collections, concurrent.futures, json, pathlib, random, re, subprocess
+import argparse, collections, concurrent.futures, functools, json, pathlib, random, re, shlex, subprocess
 
 
 class Grammar:
     """Random lines. What stands in a here-document follows at the next end of a line."""
     NAMES = ["a", "notes.txt", "src/a.cpp", "data", "*.o", "~/x", "-r", "-n1", "--all", "./x", "{}", "a=b", "x:y", "@", "%s", "1", "a.#b", "+", "^x",
-             "{a,b}", "*", "src/**/*.h", "-", "--", "HEAD~1", "a,b", "if", "in", "done", "case", "!", "esac", "}"]
+             "{a,b}", "{-{x,y}z,}", "{1..3}", "*", "src/**/*.h", "-", "--", "HEAD~1", "a,b", "if", "in", "done", "case", "!", "esac", "}"]
     TEXTS = ["don't", "(", ")", "a)", "#", " # b", ";", "|", "&", "<<", "<", ">", "x", " ", "a b", "()", "case", "{", "}", "[^)]*", "*", "~", "!", "%", "\n",
              "rm b", "(x", "é", "]", "[", "EOF", "<<EOF", "&&"]
     PROGRAMS = ["rm", "ls", "cat", "echo", "git", "grep", "sed", "printf", "make", "cp", "test"]
@@ -199,6 +200,21 @@ def text_of(parts, is_quoted=False):
     return text
 
 
+@functools.cache
+def opened(word):
+    told = subprocess.run(["bash", "-c", f"set -f; HOME='~'; printf '%s\\0' first {word}"], capture_output=True).stdout
+    return [None if "\2" in text else text for text in told.decode(errors="replace").split("\0")[1:-1]]
+
+
+def words_of(parts):
+    """The texts of the words that a shell makes of one by its braces."""
+    plain = "".join(part["Value"] for part in parts if part["Type"] == "Lit")
+    if not re.search(r"(?s)\{.*(,|\.\.).*\}", plain):
+        return [text_of(parts)]
+    texts = [text_of([part]) for part in parts]
+    return opened("".join(part["Value"] if part["Type"] == "Lit" else "'\2'" if text is None else shlex.quote(text) for part, text in zip(parts, texts)))
+
+
 def commands_in(tree):
     """The words of each command."""
     if isinstance(tree, list):
@@ -207,7 +223,7 @@ def commands_in(tree):
     elif isinstance(tree, dict):
         command = tree.get("Cmd") or {}
         if command.get("Type") == "CallExpr" and command.get("Args"):
-            yield [text_of(word["Parts"]) for word in command["Args"]]
+            yield [text for word in command["Args"] for text in words_of(word["Parts"])]
         for it in tree.values():
             if isinstance(it, (dict, list)):
                 yield from commands_in(it)

@@ -160,9 +160,6 @@ bool may_be_meant(std::string_view pattern, ShellCommand command) {
     if (!word.is_unknown) return matches_wildcard(part.text, word.text);
     return part.text.starts_with(word.text.substr(0, word.text.find_first_of("${")));
   };
-  for (ShellWord& word : words) {  // the shell makes several of "{push,origin}"
-    word.is_unknown |= word.may_be_more && word.text.find('{') != word.text.npos;
-  }
   if (wanted.empty()) return false;
   const std::string name = program_name(words[0].text);
   words[0].is_unknown = name.find_first_of("${") != name.npos;

@@ -163,7 +163,12 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "sed 'b a;w x' notes.txt",
                            "test -v \'x[$(touch x)]\'",
                            "uniq notes.txt x",
+                           "git log -1 --format=%s {HEAD,--output=../x}",
+                           "sort notes.txt -{r,o{x..x}}",
+                           "rg WORD '#'* --pre=./run",
                            "cat ~/.ssh/id_rsa",
+                           "cat {notes.txt,~/.ssh/id_rsa}",
+                           "cat ~-/.ssh/id_rsa",
                            "grep -r x ~/.ssh",
                            "cd ~ && cat .ssh/id_rsa"}) {
     EXPECT_EQ(run_if_allowed(line), '?') << line;

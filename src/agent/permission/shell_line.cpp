@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "agent/permission/programs.h"
+#include "agent/permission/words_meant.h"
 #include "base/text/ascii.h"
 #include "base/text/escaped.h"
 #include "base/text/joined.h"
@@ -50,14 +51,22 @@ std::string text_printed_by(const ShellCommand& command) {
 
 class LineReader {
  public:
-  // One that `is_inner` ends at its ")": only who reads it knows which others are text.
-  LineReader(std::string_view line, int depth, bool is_inner = false)
-      : depth_(depth), is_inner_(is_inner), line_text_(line), rest_(line) {}
+  // A line within an `outer` one. If it `is_inner` it ends at its ")": only who reads it knows
+  // which others are text.
+  explicit LineReader(std::string_view line, LineReader* outer = nullptr, bool is_inner = false)
+      : outer_(outer),
+        depth_(outer ? outer->depth_ + 1 : 0),
+        is_inner_(is_inner),
+        line_text_(line),
+        rest_(line) {}
 
   ShellLine read() {
     while (!rest_.empty() && !has_ended_) {
+      const std::size_t begin = place();
       read_next();
-      if (in_word_) word_.end = line_text_.size() - rest_.size();
+      if (!in_word_) continue;
+      word_.end = place();
+      begin_ = std::min(begin_, begin);
     }
     end_command(true);
     end_line();
@@ -84,6 +93,7 @@ class LineReader {
     line_.is_lost = true;
   }
 
+  std::size_t place() const { return line_text_.size() - rest_.size(); }
   // Zero at the end.
   char next() const { return rest_.empty() ? '\0' : rest_.front(); }
   char take() {
@@ -99,7 +109,7 @@ class LineReader {
 
   void add(char c) {
     // zsh calculates what follows, and may run it.
-    if (c == '[' && (word_.is_unknown || word_.may_be_more)) is_odd();
+    if (c == '[' && word_.is_unknown) is_odd();
     append({&c, 1});
     in_word_ = true;
   }
@@ -121,26 +131,60 @@ class LineReader {
     add('$');
   }
 
-  void end_word() {
-    if (!std::exchange(in_word_, false)) return;
-    ShellWord word = std::exchange(word_, {});
-    if (std::exchange(has_dollar_, false) && word.is_unknown) is_odd();
-    in_braces_ = is_quoted_ = false;
+  ShellWord take_word() {
+    in_word_ = in_braces_ = is_quoted_ = false;
     quote_ = 0;
+    signs_.clear();
+    const std::size_t begin = std::exchange(begin_, std::string_view::npos);
+    if (begin < word_.end) word_.written = line_text_.substr(begin, word_.end - begin);
+    return std::exchange(word_, {});
+  }
+
+  // In a value and in the name of a file braces are letters like others.
+  bool opens_braces() const {
+    const auto is_value = [](const ShellWord& word) { return is_assignment(word.text); };
+    return next_ == Next::word && !(is_value(word_) && std::ranges::all_of(found_.words, is_value));
+  }
+
+  std::size_t& words_made() { return outer_ ? outer_->words_made() : words_made_; }
+
+  // The word that ends here, or those for which it stands.
+  std::vector<ShellWord> take_words() {
+    constexpr std::size_t kMost = 2'000;
+    const bool opens = opens_braces();
+    const std::vector<OpenSign> signs = std::exchange(signs_, {});
+    std::vector<ShellWord> words;
+    words.push_back(take_word());
+    if (signs.empty()) return words;
+    auto meant = words_meant(words[0], signs, opens, kMost - words_made());
+    if (!meant) {
+      is_lost();
+      return words;
+    }
+    if (meant->size() > 1) words_made() += meant->size();
+    return *std::move(meant);
+  }
+
+  void end_word() {
+    if (!in_word_) return;
+    std::vector<ShellWord> words = take_words();
+    const bool is_unknown = std::ranges::any_of(words, &ShellWord::is_unknown);
+    if (std::exchange(has_dollar_, false) && is_unknown) is_odd();
     const Next kind = std::exchange(next_, Next::word);
-    if (kind == Next::input) {
+    if (kind == Next::word) {
+      std::ranges::move(words, std::back_inserter(found_.words));
+    } else if (kind == Next::input) {
+      const ShellWord& word = words[0];
       // bash connects to a server for the last two.
       if (word.is_unknown || word.may_be_more || word.text.starts_with("/dev/tcp/") ||
           word.text.starts_with("/dev/udp/")) {
         is_odd();
       }
-      found_.inputs.push_back(std::move(word));
+      found_.inputs.push_back(std::move(words[0]));
     } else if (kind == Next::output) {
-      found_.outputs.push_back(std::move(word));
+      found_.outputs.push_back(std::move(words[0]));
     } else if (kind == Next::text) {
-      texts_.push_back(std::move(word.text));
-    } else if (kind == Next::word) {
-      found_.words.push_back(std::move(word));
+      texts_.push_back(std::move(words[0].text));
     }
   }
 
@@ -187,8 +231,7 @@ class LineReader {
 
   // "NAME=(a b)"
   void read_array() {
-    std::string name = std::exchange(word_, {}).text;
-    in_word_ = false;
+    std::string name = take_word().text;
     name.pop_back();
     if (name.ends_with('+')) name.pop_back();
     const std::size_t begin = line_.commands.size();
@@ -271,7 +314,7 @@ class LineReader {
   // `source` is where the words come from that a script for "xargs" or "find" gets.
   void add_inner(std::string_view line, bool gets_more = false, const std::string& source = {}) {
     if (depth_ >= kDeepest) return is_lost();
-    ShellLine read = LineReader(line, depth_ + 1).read();
+    ShellLine read = LineReader(line, this).read();
     for (ShellCommand& inner : read.commands) inner.runs_for_all = false;
     add_inner(std::move(read), gets_more, source);
   }
@@ -385,13 +428,14 @@ class LineReader {
       in_word_ = true;
       return;
     }
-    if (std::string_view("*?[{").find(c) != std::string_view::npos || (c == '~' && !in_word_)) {
-      word_.is_open = true;
+    const bool begins_sequence = c == '.' && next() == '.' && !rest_.starts_with(".}");
+    const std::string_view others = in_braces_ ? "~}," : in_word_ ? "" : "~";
+    in_braces_ |= c == '{';
+    if (std::string_view("*?[{").find(c) != std::string_view::npos ||
+        others.find(c) != others.npos || (in_braces_ && begins_sequence)) {
+      const std::size_t at = place() - 1;
+      signs_.push_back({c, word_.text.size(), at - std::min(begin_, at)});
     }
-    const bool could_be_option = !in_word_ || word_.text.starts_with('-');
-    if (could_be_option && (c == '*' || c == '?' || c == '[')) word_.may_be_more = true;
-    if (c == '{') in_braces_ = true;
-    if (in_braces_ && (c == ',' || (c == '.' && next() == '.'))) word_.may_be_more = true;
     add(c);
   }
 
@@ -551,7 +595,7 @@ class LineReader {
       is_lost();
       return "";
     }
-    LineReader inner(rest_, depth_ + 1, true);
+    LineReader inner(rest_, this, true);
     inner.has_cases_ = !is_array;
     ShellLine read = inner.read();
     if (!read.commands.empty()) {
@@ -575,7 +619,7 @@ class LineReader {
       open += rest_[i] == '(' ? 1 : rest_[i] == ')' ? -1 : 0;
       if (open > 0) continue;
       if (i == 0 || !rest_.substr(i).starts_with("))")) return false;
-      add_inner(LineReader(rest_.substr(1, i - 1), depth_ + 1).read_text());
+      add_inner(LineReader(rest_.substr(1, i - 1), this).read_text());
       rest_.remove_prefix(i + 2);
       return true;
     }
@@ -598,8 +642,7 @@ class LineReader {
         word_.text.find_first_not_of("0123456789") != std::string::npos) {
       return "";
     }
-    in_word_ = false;
-    return std::exchange(word_, {}).text;
+    return take_word().text;
   }
 
   void read_output() {
@@ -668,7 +711,7 @@ class LineReader {
       for (const Document& document : std::exchange(documents_, {})) {
         texts_.push_back(read_until(document));
         if (document.is_quoted) continue;
-        add_inner(LineReader(texts_.back(), depth_ + 1).read_text());
+        add_inner(LineReader(texts_.back(), this).read_text());
       }
     }
     const auto commands = std::span(line_.commands).subspan(line_begin_);
@@ -703,6 +746,7 @@ class LineReader {
     return text;
   }
 
+  LineReader* const outer_;
   int depth_;
   const bool is_inner_;
   bool has_ended_ = false;
@@ -716,7 +760,10 @@ class LineReader {
   bool is_quoted_ = false;
   std::size_t quote_ = 0;  // where in the word the last one begins or ends
   bool has_dollar_ = false;
+  std::size_t begin_ = std::string_view::npos;  // of the word in the line
+  std::vector<OpenSign> signs_;                 // in the word
   bool in_braces_ = false;
+  std::size_t words_made_ = 0;  // by braces
   Next next_ = Next::word;
   bool is_sure_ = true;    // that the command runs at all, and in the shell of the line
   int cases_ = 0;          // that are open,
@@ -744,7 +791,7 @@ void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> command
 
 }  // namespace
 
-ShellLine read_line(std::string_view line) { return LineReader(without_blanks(line), 0).read(); }
+ShellLine read_line(std::string_view line) { return LineReader(without_blanks(line)).read(); }
 
 std::string with_lines(const ShellWord& word) {
   std::string text = word.text;
@@ -759,11 +806,9 @@ std::string with_lines(const ShellWord& word) {
 }
 
 std::string as_word(const ShellWord& word) {
+  if (!word.written.empty()) return word.written;
   const bool is_plain = !word.text.empty() && is_plain_word(word.text, "_-./:,+@%");
-  if (word.is_unknown && !word.is_open && word.lines.empty()) {
-    return '"' + escaped(word.text, "\"\\`") + '"';
-  }
-  return is_plain || word.is_open || word.is_unknown ? with_lines(word) : shell_quote(word.text);
+  return is_plain ? word.text : shell_quote(word.text);
 }
 
 std::vector<ShellCommand> commands_meant_by(std::string_view line) {

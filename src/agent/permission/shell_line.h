@@ -9,11 +9,12 @@
 namespace brask {
 
 struct ShellWord {
-  std::string text;  // without quotes
+  std::string text;          // without quotes
+  std::string written = {};  // as it stands in the line; blank when it doesn't
   // Only the shell knows all of it: the value of a variable, or what another command says.
   bool is_unknown = false;
   // It may stand for several words, or for one that the program takes for an option: names of
-  // files that fit a pattern, and what braces stand for.
+  // files that fit a pattern, and the many numbers of "{1..999}".
   bool may_be_more = false;
   // The shell may put any number of others in its place, also none: something in it that isn't
   // quoted is for the shell.

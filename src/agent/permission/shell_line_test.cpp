@@ -174,6 +174,22 @@ TEST(ShellLine, KeepsBlanksOfNames) {
   EXPECT_EQ(read_line(" rm a\\ ").commands[0].words[1].text, "a ");
 }
 
+TEST(ShellLine, OpensBracesAsShellsDo) {
+  for (const auto& [word, meant] : std::vector<std::pair<std::string, std::string>>{
+           {"a{b,'c,d'{,e}}f", "abf ac,df ac,def"},
+           {"{b..a}{08..10..2}", "b08 b10 a08 a10"},
+           {"{a}{\\{,}$(ls)", "{a}{$() {a}$()"},
+           {"{} {a,b '{a,b}' {1..999}", "{} {a,b {a,b} {1..999}"}}) {
+    const ShellLine line = read_line("x " + word);
+    std::string words;
+    for (const ShellWord& it : line.commands.back().words) words += it.text + " ";
+    EXPECT_EQ(words, "x " + meant + " ") << word;
+  }
+  std::string many = "cat ";
+  for (int i = 0; i < 12; ++i) many += "{a,b}";
+  EXPECT_TRUE(read_line(many).is_lost);
+}
+
 TEST(CommandSafety, KnowsThatPowerShellReadsQuotesOtherwise) {
   for (const auto& [line, reads] : std::vector<std::pair<std::string, bool>>{
            {"Get-ChildItem C:\\src -Recurse 2>$null | Select-Object -First 5", true},

@@ -292,6 +292,28 @@ Intents meant_by_aliases(const Intents& intents, const WorkingDirectory& root,
   return meant;
 }
 
+// What a shell makes of commands where a pattern stands for a file that is called like an option.
+Intents with_options_found(const Intents& intents, const WorkingDirectory& root,
+                           const Surroundings& around) {
+  Intents found;
+  for (const PermissionIntent& intent : intents) {
+    const auto* shell = intent.as<ExecShellIntent>();
+    if (!shell) continue;
+    const ShellLine line = read_line(shell->command);
+    try {
+      LineWalk walk(line, around.directory_of(shell->workdir, root), around);
+      walk.run([&](const ShellCommand& command, const path& place) {
+        const auto meant = walk.with_options_found(command, place);
+        if (meant) found.push_back(ExecShellIntent{*meant, place, shell->powershell});
+        return false;
+      });
+    } catch (const std::exception&) {
+      // No line is refused for what nobody can look up.
+    }
+  }
+  return found;
+}
+
 }  // namespace
 
 PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
@@ -329,6 +351,10 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   const Surroundings& around = *surroundings;
   bool only_looks = true;
   auto rule = effect_of(standing.rules, tool, intents, paths);
+  const Intents found =
+      rule == allow ? with_options_found(intents, paths.root(), around) : Intents();
+  intents.insert(intents.end(), found.begin(), found.end());
+  if (!found.empty()) rule = effect_of(standing.rules, tool, intents, paths);
   const bool has_rules =
       std::ranges::any_of(standing.rules, [](const auto& rules) { return !rules.empty(); });
   if (has_rules && rule != deny) {
@@ -344,6 +370,9 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
       standing.mode == Mode::read_only ||
       ((standing.mode == Mode::auto_approve || is_allowed) && !standing.looked_in_vain);
   const auto because_of = [&](std::string why) {
+    if (!found.empty()) {
+      return why + ", because a file is called like an option: `" + resource_of(found[0]) + "`";
+    }
     for (const PermissionIntent& intent : intents) {
       const std::string command =
           command_with(rule, standing.rules, tool, intent, may_look && !rule, paths);

@@ -200,6 +200,15 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "head ~/.ssh/id_rsa"}) {
     EXPECT_EQ(run_if_allowed(line), 'y') << line;
   }
+  // To a program the name of a file may be an option.
+  project.write("--pre=sh", "");
+  for (const auto& [line, expected] :
+       std::vector<std::pair<const char*, char>>{{"rg WORD *", '?'},
+                                                 {"uniq notes*", '?'},
+                                                 {"rg WORD ./* && rg WORD -- *", 'y'},
+                                                 {"cat -n *", 'y'}}) {
+    EXPECT_EQ(run_if_allowed(line), expected) << line;
+  }
 }
 
 // Who allows "npm test" doesn't think of what an agent reads of it.

@@ -12,6 +12,7 @@
 #include "base/text/escaped.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/wildcard.h"
 #include "base/text/without_slashes.h"
 
@@ -371,6 +372,27 @@ std::optional<std::vector<ShellCommand>> LineWalk::with_more(const ShellCommand&
   std::vector<ShellCommand> commands;
   for (const std::string& text : *given) commands.push_back(with(std::span(&text, 1)));
   return commands;
+}
+
+std::optional<std::string> LineWalk::with_options_found(const ShellCommand& command,
+                                                        const path& directory) const {
+  const std::size_t begin = (directory / "").native().size();
+  std::string line;
+  bool has_found = false;
+  for (const ShellWord& word : command.words) {
+    ShellWord first = word;  // the name with which it begins
+    first.text.resize(std::min(first.text.find('/'), first.text.size()));
+    const auto files = word.may_be_more ? files_of(first, directory) : std::nullopt;
+    std::string options;
+    for (const path& file : files.value_or(std::vector<path>())) {
+      const std::string name = file.native().substr(std::min(begin, file.native().size()));
+      if (!name.starts_with('-') || name == first.text) continue;
+      options += " " + shell_quote(name + word.text.substr(first.text.size()));
+    }
+    has_found |= !options.empty();
+    line += options.empty() ? " " + as_word(word) : options;
+  }
+  return has_found ? std::optional(line.substr(1)) : std::nullopt;
 }
 
 // Git is asked where the shell is until the line has made its folder.

@@ -81,6 +81,11 @@ class LineWalk {
   std::optional<std::vector<ShellCommand>> with_more(const ShellCommand& command,
                                                      const path& directory) const;
 
+  // The command with the names of files in the place of a pattern, where some of them are called
+  // like options: to the program they are some. Nothing where there are none.
+  std::optional<std::string> with_options_found(const ShellCommand& command,
+                                                const path& directory) const;
+
   // A call to git as it comes from the shell: git itself knows no "~".
   std::optional<GitCall> git_call(ShellCommand command, const path& directory) const;
 

@@ -394,8 +394,10 @@ class WordsReader {
       const ShellWord& word = words_[i];
       const char letter = letters[std::min(i, letters.size() - 1)];
       // Several files can take the place of one word, and the second would be written.
-      const bool may_be_several = word.text.find_first_of("*?[{") != std::string::npos;
-      touched.only_reads &= !may_be_several || letters.find('w') == letters.npos;
+      const bool may_write =
+          word.text.find_first_of("*?[{") != std::string::npos && letters.find('w') != letters.npos;
+      touched.only_reads &= !may_write;
+      touched.does_more |= may_write && word.text != "*";  // of a rule
       touched.names_place |= letter == 'f';
       const bool takes_any = i + 1 >= letters.size() && (letter == 'f' || letter == 't');
       if (word.is_open && !takes_any) note_shift(std::span(words_).subspan(i));

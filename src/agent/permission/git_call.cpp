@@ -294,7 +294,8 @@ bool GitCall::does_more() const {
                                 : name == "rebase" || name == "difftool" ? "x"
                                                                          : "";
   const auto arguments = std::span(command.words).subspan(2);
-  return (known->reads == Reads::always && has_option(arguments, "", {"output"})) ||
+  const bool shows = known->reads == Reads::always || known->shows != Shows::nothing;
+  return (shows && has_option(arguments, "", {"output"})) ||
          has_option(arguments, runs,
                     {"open-files-in-pager", "upload-pack", "receive-pack", "exec", "extcmd"});
 }

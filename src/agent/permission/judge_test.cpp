@@ -115,29 +115,12 @@ TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
 // A rule for a program that reads has "*" for what it reads, unless it names more.
 TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
   rules = {{}};
-  for (const char* resource : {"git log *",
-                               "git diff *",
-                               "git grep *",
-                               "git fetch *",
-                               "git rebase *",
-                               "rg *",
-                               "sort *",
-                               "find *",
-                               "test *",
-                               "sed *",
-                               "cat *",
-                               "grep *",
-                               "uniq *",
-                               "printf *",
-                               "ps *",
-                               "cp *",
-                               "awk *",
-                               "npm *",
-                               "git branch *",
-                               "git archive *",
-                               "sort -o *",
-                               "sed -i *",
-                               "git show --output=*",
+  for (const char* resource : {"git log *",    "git diff *", "git grep *",   "git fetch *",
+                               "git rebase *", "rg *",       "sort *",       "find *",
+                               "test *",       "sed *",      "cat *",        "grep *",
+                               "uniq *",       "printf *",   "ps *",         "cp *",
+                               "awk *",        "npm *",      "git branch *", "git archive *",
+                               "git reflog *", "sort -o *",  "sed -i *",     "git show --output=*",
                                "head ~/.ssh/*"}) {
     rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
   }
@@ -147,6 +130,7 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
   for (const char* line : {"git log -1 --format=%s --output=../x",
                            "git log --outp x",
                            "git diff --output x",
+                           "git reflog --output=x",
                            "git grep -nO./run WORD",
                            "git fetch --upload-pack=./run",
                            "git rebase -x ./run main",

@@ -8,6 +8,7 @@
 
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
+#include "base/files/is_within.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
@@ -149,6 +150,18 @@ bool only_unstages(const GitCall& call) {
          !has_option(call.command.words, "W", {"worktree"});
 }
 
+bool adds_files(const GitCall& call) {
+  return call.subcommand() == "add" || call.subcommand() == "stage";
+}
+
+// Whether it is a "git stash" that takes changes out of the working tree.
+bool puts_changes_away(const GitCall& call) {
+  constexpr std::string_view kOthers[] = {"list",  "show",  "pop",    "apply", "drop",
+                                          "clear", "store", "create", "branch"};
+  const auto& words = call.command.words;
+  return call.subcommand() == "stash" && (words.size() < 3 || !contains(kOthers, words[2].text));
+}
+
 // What stands behind "clean", "stash", "checkout" and the like.
 struct GivenToGit {
   std::vector<ShellWord> options = {};  // without what they take: "-fdxe.env" is "-fdx"
@@ -161,11 +174,9 @@ GivenToGit sort_out(const GitCall& call, const Surroundings* around) {
   struct Taking {
     std::string_view subcommand, letters, name;
   };
-  constexpr Taking kTaking[] = {{"clean", "e", "--exclude"},
-                                {"stash", "m", "--message"},
-                                {"restore", "s", "--source"},
-                                {"checkout", "bB", "--orphan"},
-                                {"switch", "cC", "--create"}};
+  constexpr Taking kTaking[] = {{"clean", "e", "--exclude"},    {"commit", "mFCct", "--message"},
+                                {"stash", "m", "--message"},    {"restore", "s", "--source"},
+                                {"checkout", "bB", "--orphan"}, {"switch", "cC", "--create"}};
   const auto* const known = std::ranges::find(kTaking, call.subcommand(), &Taking::subcommand);
   const Taking taking = known == std::end(kTaking) ? Taking() : *known;
   GivenToGit given;
@@ -394,6 +405,23 @@ bool GitCall::may_show_text() const {
          });
 }
 
+std::vector<path> GitCall::shown_among(std::vector<path> files, const Surroundings& around) const {
+  const auto& words = command.words;
+  if (!may_show_text() || (subcommand() == "show" && only_names_changes(words))) return {};
+  const auto end = std::ranges::find(words, "--", &ShellWord::text);
+  if (words.end() - end < 2) return files;
+  const path from = around.look_at(directory, directory).real;
+  std::vector<path> named;
+  for (const ShellWord& word : std::span(end + 1, words.end())) {
+    if (word.is_unknown || word.text.find_first_of("*?[:") != word.text.npos) return files;
+    named.push_back((from / word.text / "").lexically_normal().parent_path());
+  }
+  std::erase_if(files, [&](const path& file) {
+    return std::ranges::none_of(named, [&](const path& it) { return is_within(file, it); });
+  });
+  return files;
+}
+
 GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
   const auto& words = command.words;
   if (!may_show_text()) return {};
@@ -456,8 +484,9 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
 }
 
 std::vector<std::string> GitCall::question_of_added(bool is_repository_coming) const {
-  if (subcommand() != "add" && subcommand() != "stage") return {};
+  if (!adds_files(*this)) return {};
   const std::span given = std::span(command.words).subspan(2);
+  if (has_option(given, "u", {"update"})) return {};  // it only takes what git knows
   std::vector<std::string> question = {"ls-files", "-z", "--others", "--full-name"};
   if (is_repository_coming) question = {"grep", "--no-index", "-l", "-z", "-e", ""};
   if (!has_option(given, "f", {"force"})) question.emplace_back("--exclude-standard");
@@ -467,6 +496,33 @@ std::vector<std::string> GitCall::question_of_added(bool is_repository_coming) c
   }
   if (question.back() == "--") question.emplace_back(":/");
   return question;
+}
+
+std::vector<std::vector<std::string>> GitCall::questions_of_taken(
+    const Surroundings& around) const {
+  std::vector<std::string> added = question_of_added();
+  if (!added.empty()) {
+    added.insert(added.begin() + 1, "--modified");
+    return {std::move(added)};
+  }
+  const bool stashes = puts_changes_away(*this), commits = subcommand() == "commit";
+  if (!stashes && !commits && !adds_files(*this)) return {};
+  const GivenToGit given = sort_out(*this, &around);
+  const bool takes_all =
+      !commits || has_option(given.options, "a", {"all"}) || !given.paths.empty();
+  std::vector<std::string> changed = {
+      "-c",           "diff.relative=false",          "diff", "-z", "--name-only",
+      "--no-renames", takes_all ? "HEAD" : "--cached"};
+  if (!given.paths.empty()) {
+    changed.emplace_back("--");
+    changed.insert(changed.end(), given.paths.begin(), given.paths.end());
+  }
+  std::vector<std::vector<std::string>> questions = {std::move(changed)};
+  if (stashes && has_option(given.options, "ua", {"include-untracked", "all"})) {
+    questions.push_back({"ls-files", "-z", "--others", "--full-name"});
+    if (!has_option(given.options, "a", {"all"})) questions[1].emplace_back("--exclude-standard");
+  }
+  return questions;
 }
 
 GitCall::Changed GitCall::files_changed() const {
@@ -500,8 +556,6 @@ GitCall::Changed GitCall::files_changed() const {
 }
 
 GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
-  constexpr std::string_view kKeepFiles[] = {"list",  "show",  "pop",    "apply", "drop",
-                                             "clear", "store", "create", "branch"};
   constexpr std::string_view kBringCommits[] = {"checkout", "switch",      "merge", "pull",
                                                 "rebase",   "cherry-pick", "reset", "read-tree"};
   const std::string_view name = subcommand();
@@ -509,7 +563,7 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
   const std::string_view first =
       command.words.size() > 2 ? std::string_view(command.words[2].text) : "";
   const bool cleans = name == "clean" && !only_tells_of_cleaning(options);
-  const bool stashes = name == "stash" && !contains(kKeepFiles, first);
+  const bool stashes = puts_changes_away(*this);
   const bool takes_all = stashes || (name == "reset" && has_option(options, "", {"hard"})) ||
                          ((name == "checkout" || name == "switch" || name == "checkout-index") &&
                           has_option(options, "f", {"force", "discard-changes"}));

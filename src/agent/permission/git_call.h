@@ -39,6 +39,10 @@ struct GitCall {
 
   // False when it is known to show nothing of what is in files.
   bool may_show_text() const;
+  // Of which of these files it may show changes. Others are only counted, or "-- PATH" leaves them
+  // out.
+  std::vector<std::filesystem::path> shown_among(std::vector<std::filesystem::path> files,
+                                                 const Surroundings& around) const;
   // The files of which it shows what is or was in them, but for those that its words name.
   struct Shown {
     std::vector<std::filesystem::path> files = {};
@@ -49,6 +53,9 @@ struct GitCall {
   // What to ask git for the new files that it takes into the index, by their names from the top;
   // blank when it takes none. Where there is no repository yet only "git grep" can tell.
   std::vector<std::string> question_of_added(bool is_repository_coming = false) const;
+  // The same for all files whose text it puts into the index, a commit or a stash, as that is by
+  // then.
+  std::vector<std::vector<std::string>> questions_of_taken(const Surroundings& around) const;
 
   // The files that it deletes or writes over, as far as its words name them. Of directories that it
   // fills only a patch says which files it writes there.

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/git_call.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
@@ -265,14 +266,21 @@ bool copies_kept(const ShellCommand& command, const std::optional<GitCall>& git,
   return false;
 }
 
-// The new files that a call to git adds to its index, as far as anybody can tell.
-std::vector<path> files_added(const GitCall& git, const Surroundings& around) {
-  std::vector<std::string> question = git.question_of_added();
-  const auto top = question.empty() ? std::nullopt : around.top_of_tree(git.directory);
-  if (!top) return {};
+// The files whose text a call to git takes into the repository, so that later calls may show it.
+// Nothing when nobody can tell.
+std::optional<std::vector<path>> files_taken(const GitCall& git, const Surroundings& around) {
+  const auto questions = git.questions_of_taken(around);
+  const auto top = questions.empty() ? std::nullopt : around.top_of_tree(git.directory);
   std::vector<path> files;
-  const std::string names = around.git(git.directory, std::move(question)).value_or("");
-  for (const std::string_view name : split_records(names)) files.push_back(*top / name);
+  if (!top) return files;
+  // Elsewhere the filters of the repository would run.
+  if (!around.are_here() && names_programs("diff", git.directory, GitRunner::ours, around)) {
+    return std::nullopt;
+  }
+  for (const std::vector<std::string>& question : questions) {
+    const std::string names = around.git(git.directory, question).value_or("");
+    for (const std::string_view name : split_records(names)) files.push_back(*top / name);
+  }
   return files;
 }
 
@@ -370,10 +378,10 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
   LineWalk walk(line, directory, around);
   // What isn't there yet may be what the line has copied before.
   bool has_copied = false;
-  // Likewise what it has added to the index of git. Most lines commit that, and show none of it, so
-  // git is asked only when one does.
+  // Likewise what git has taken into the repository. Most lines show none of that, so git is asked
+  // only when one does.
   std::vector<GitCall> calls_before;
-  std::vector<path> added;
+  std::vector<path> taken;
   std::set<path> there;  // to ask about each file once more takes long, above all elsewhere
   KeptFiles also_copies = kept;
   also_copies.note_real = [&](const path& file, const path& real) {
@@ -395,10 +403,13 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
       const auto git = walk.git_call(command, place);
       if (git && git->may_show_text()) {
         for (const GitCall& call : std::exchange(calls_before, {})) {
-          std::ranges::move(files_added(call, around), std::back_inserter(added));
+          const auto files = files_taken(call, around);
+          if (!files) found = kNobodyKnows;
+          if (files) std::ranges::copy(*files, std::back_inserter(taken));
         }
-        const auto kept_one = std::ranges::find_if(added, kept.hold);
-        if (kept_one != added.end()) found = *kept_one;
+        const auto shown_here = git->shown_among(taken, around);
+        const auto kept_one = std::ranges::find_if(shown_here, kept.hold);
+        if (kept_one != shown_here.end()) found = *kept_one;
       }
       if (git) calls_before.push_back(*git);
       has_copied =

@@ -156,6 +156,23 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git reflog -5 --date=iso", ""}}) {
     EXPECT_EQ(shown(line, repository.path()), file) << line;
   }
+  // What has only changed comes along as well.
+  repository.write("b.key", "1");
+  repository.git({"add", "b.key"});
+  repository.git({"commit", "-qm", "Key"});
+  repository.git({"commit", "-qm", "Next", "--allow-empty"});
+  repository.write("b.key", "2");
+  for (const auto& [line, file] : std::vector<std::pair<const char*, const char*>>{
+           {"git add -u && git diff --cached", "b.key"},
+           {"git commit -qam x; git show", "b.key"},
+           {"git stash && git stash show -p", "b.key"},
+           {"git stash -u -- .env && git stash show -p -u", ".env"},
+
+           {"git commit -qm 'a' && git show", ""},
+           {"git commit -am x && git show --stat", ""},
+           {"git add . && git diff --cached -- src/", ""}}) {
+    EXPECT_EQ(shown(line, repository.path()), file) << line;
+  }
 }
 
 }  // namespace

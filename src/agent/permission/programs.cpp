@@ -345,7 +345,19 @@ class WordsReader {
 
   // A script mostly reads a file that it names.
   void place_files_in_quotes(const std::string& script) {
-    static const RE2 kName("[\"'`]([^\"'`*?{$\\s\\[]+)[\"'`]");
+    static const RE2 kName("[\"'`][+<>]*([^\"'`*?{$\\s\\[]+)[\"'`]");
+    // As in 'open("a", "w")', 'print > "a"' and 'open F, ">a"'.
+    static const RE2 kWrites(
+        "[\"'](?:[wax]|r?[bt]?\\+)[bt+]*[\"']|(?:^|[^=])>\\s*[\"']|[\"']\\+?>|"
+        "write_(?:text|bytes)|(?:write|append|copy)File|WriteStream|File\\.write|put_contents|"
+        "truncate|shutil\\.copy");
+    static const RE2 kRemoves(
+        "unlink|rmtree|rmdir|rmSync|rename|(?:os\\.|^|[^.\\w])remove\\(|os\\.replace|"
+        "\\brm\\(|FileUtils\\.|File\\.delete|shutil\\.move");
+    if (script.find_first_of(" (") != script.npos) {
+      touched.script_writes |= RE2::PartialMatch(script, kWrites);
+      touched.script_removes |= RE2::PartialMatch(script, kRemoves);
+    }
     re2::StringPiece rest(script);
     for (std::string name; RE2::FindAndConsume(&rest, kName, &name);) {
       touched.shown.push_back({.text = name});

@@ -38,7 +38,9 @@ struct Touched {
   // The shell may put other words in the place of one that stands for something else than files.
   bool may_shift = false;
   bool runs_texts = false;  // it gets a script that starts programs
-  bool runs_file = false;   // one of its words is a program, and the others are for that
+  // One that writes files, or removes some: mostly those that it shows otherwise.
+  bool script_writes = false, script_removes = false;
+  bool runs_file = false;  // one of its words is a program, and the others are for that
 };
 
 // Nothing for a program that isn't in the table, and for git, which git_call.h is about.

@@ -512,6 +512,14 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       for (const path& file : files_given(command, place, walk)) from_writing.note_unsure(file);
     } else if (makes_hard_links(command)) {
       write(touched.copied, place);
+    } else if (touched.script_writes || touched.script_removes) {
+      for (const auto& it : places(touched.shown, place, from_writing, false)) {
+        is_unsure |=
+            (touched.script_writes && from_writing.hold(it.file)) ||
+            (touched.script_removes &&
+             (from_removing.hold(it.file) ||
+              (it.is_directory && ShownSearch({}, place, around).find(it.file, from_removing))));
+      }
     }
     remove(touched.removed, place, from_taking_by(command));
     fill(touched.filled, place);

@@ -235,6 +235,10 @@ struct TestProject {
         {"git rm fixed.txt", "nnn"},
         {"sed -i s/a/b/ fixed.txt", "nnn"},
         {"find . -name '*.txt' -delete", "nnn"},
+        // A script may do no more than read them.
+        {"python3 -c 'import os; os.remove(\"fixed.txt\")'", "???"},
+        {"perl -e 'open F, \">fixed.txt\"'", "???"},
+        {"python3 -c 'print(open(\"fixed.txt\").read())'", "??y"},
         {"find . -name '*.cpp' -delete", "??y"},
         {"find . -name '*.txt' -exec rm {} +", "nnn"},
         {"gcc -E src/a.cpp -o fixed.txt", "nnn"},

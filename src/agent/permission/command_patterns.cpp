@@ -50,6 +50,24 @@ std::string with_options_first(const ShellCommand& command, std::string_view bet
   return text + "\n" + others;
 }
 
+bool names_command(std::string_view pattern, const ShellCommand& command) {
+  const std::string words = text_of(command);
+  // "git log *" also means "git log".
+  return matches_wildcard(pattern, words) || matches_wildcard(pattern, words + " ");
+}
+
+// Whether a pattern that names a program also means what that starts. "sudo apt-get *" says so, and
+// "npx *" means packages, wherever npx has them from. "sudo *" would mean just any program.
+bool is_meant_as_started(const std::vector<ShellCommand>& meant, const ShellCommand& command,
+                         std::size_t place) {
+  if (!command.is_started || place >= meant.size() || !meant[place].is_started) return false;
+  const std::string starter = program_name(meant[place - 1]);
+  const bool is_package =
+      (starter == "npx" || starter == "bunx") && command.words[0].text.find_first_of("./~") != 0;
+  return names_command(text_of(meant[place]), command) &&
+         (is_package || !meant[place].words[0].text.starts_with('*'));
+}
+
 }  // namespace
 
 bool has_all_said(const ShellLine& line) {
@@ -67,13 +85,17 @@ bool has_all_said(const ShellLine& line) {
   };
   if (!std::ranges::all_of(line.commands, is_said)) return false;
   if (line.is_clear) return true;
-  const auto is_fixed = [](const ShellWord& word) { return !word.is_unknown && !word.is_open; };
-  return line.only_starts &&
-         std::ranges::all_of(line.commands,
-                             [&](const ShellCommand& command) {
-                               return !command.gets_more &&
-                                      std::ranges::all_of(command.words, is_fixed);
-                             }) &&
+  // A pattern may stand for several words, and these for another program than the one that seems to
+  // be started behind them.
+  const auto is_fixed = [&](const ShellCommand& command) {
+    const ShellCommand* const next = &command + 1;
+    const bool starts = next != line.commands.data() + line.commands.size() && next->is_started;
+    const std::size_t size = command.words.size();
+    const std::size_t first = starts ? size + 1 - std::min(size, next->words.size()) : 0;
+    return !command.gets_more && std::ranges::none_of(command.words, &ShellWord::is_unknown) &&
+           std::ranges::none_of(command.words | std::views::take(first), &ShellWord::is_open);
+  };
+  return line.only_starts && std::ranges::all_of(line.commands, is_fixed) &&
          std::ranges::all_of(line.variables, [](const ShellVariable& it) {
            // Others may name a program, or have one do something else.
            static const RE2 kHarmless(
@@ -83,20 +105,23 @@ bool has_all_said(const ShellLine& line) {
          });
 }
 
-bool allows_command(std::string_view pattern, std::string_view text) {
+bool allows_command(std::string_view pattern, std::string_view text, bool also_started) {
   text = trim(text);
   if (text == pattern) return true;
   if (pattern.find('*') == pattern.npos) return false;
-  const ShellLine line = read_line(text);
+  ShellLine line = read_line(text);
+  // Most patterns are about other programs.
+  const bool is_other = !line.commands.empty() && !names_command(pattern, line.commands[0]);
+  if (is_other || !has_all_said(line)) return false;
+  if (!also_started) std::erase_if(line.commands, &ShellCommand::is_started);
+  const std::vector<ShellCommand> meant = read_line(pattern).commands;
   const auto is_named = [&](const ShellCommand& command) {
-    const std::string words = text_of(command);
-    // "git log *" also means "git log".
-    return matches_wildcard(pattern, words) || matches_wildcard(pattern, words + " ");
+    return names_command(pattern, command) ||
+           is_meant_as_started(meant, command, &command - line.commands.data());
   };
-  if (!std::ranges::all_of(line.commands, is_named) || !has_all_said(line)) return false;
   // Who allows "sort *" thinks of sorting. He names "sort -o *" if it may write.
-  return std::ranges::none_of(line.commands, does_more) ||
-         std::ranges::any_of(read_line(pattern).commands, does_more);
+  return std::ranges::all_of(line.commands, is_named) &&
+         (std::ranges::none_of(line.commands, does_more) || std::ranges::any_of(meant, does_more));
 }
 
 bool concerns_command(std::string_view pattern, std::string_view line) {

@@ -11,8 +11,9 @@ namespace brask {
 // else does.
 bool has_all_said(const ShellLine& line);
 
-// Whether a pattern that allows something means all that the line does.
-bool allows_command(std::string_view pattern, std::string_view text);
+// Whether a pattern that allows something means all that the line does, with or without what its
+// commands start.
+bool allows_command(std::string_view pattern, std::string_view text, bool also_started);
 
 // Whether one that forbids, or asks, means any of its commands: with whatever arguments behind it,
 // and whatever options of git before the subcommand.

@@ -225,9 +225,9 @@ TEST_F(JudgeTest, AsksAboutNothingThatOnlyServesAnAllowedCommand) {
 // However a line joins and starts what is allowed. What else it runs, or hands over, isn't.
 TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
   rules = {{}};
-  for (const char* resource :
-       {"make *", "npm test *", "cat *", "git ls-files *", "grep *", "sort *", "git log *", "sed *",
-        "git commit *", "cmake *", "ctest *", "cargo test *", "go test *"}) {
+  for (const char* resource : {"make *", "npm test *", "cat *", "git ls-files *", "grep *",
+                               "sort *", "git log *", "sed *", "git commit *", "cmake *", "ctest *",
+                               "cargo test *", "go test *", "npx *", "sudo apt-get *"}) {
     rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
   }
   const auto run_if_allowed = [&](const std::string& line) {
@@ -235,14 +235,16 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
   };
   for (const char* line :
        {"time make test", "timeout 60 npm test", "CI=1 npm test", "make test > /dev/null",
-        "make test &> /dev/null && echo ok", "make test; date +%F", "cat $f", "cat src/*",
+        "make test &> /dev/null && echo ok", "make test; date +%F", "cat $f",
         "# all of them\nmake test\n\ngit log; ",
         "set -euo pipefail; make -j$(nproc) -C \"src\" || exit 1",
         "NODE_ENV=test npm test -- -t 'a != b;'",
         "git commit -qm \"$(cat <<'END'\nIt's (done)\n\n\"$x\" `y`\nEND\n)\" && git log -1",
         "make CC='ccache gcc' CXX='g++ -m32' CFLAGS='-O2 -g' NAMES='one two' OUT=$PWD/out",
         "cmake -B build -DCMAKE_BUILD_TYPE=Release -G 'Unix Makefiles'",
-        "ctest --test-dir build -R 'a|b'", "go test -vet=off -run 'A$' ./..."}) {
+        "ctest --test-dir build -R 'a|b'", "go test -vet=off -run 'A$' ./...",
+        "cd src && npx tsc --noEmit 2>&1 | tail -5", "CI=1 npx eslint src/*.js",
+        "timeout 9 cat src/*", "sudo apt-get install -y x"}) {
     EXPECT_EQ(run_if_allowed(line), 'y') << line;
   }
   for (const char* line : {"LD_PRELOAD=./x make test",
@@ -265,6 +267,10 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "CI=$(touch x) make test",
                            "time -o notes.txt make test",
                            "sudo make test",
+                           "npx -c 'touch x'",
+                           "npx; touch x",
+                           "timeout * make test",
+                           "LANG=e; sed \"s/WORD/touch x/$LANG\" notes.txt",
                            "make test &",
                            "make() { touch x; }; make test",
                            "cat() { sort \"$@\"; }; cat -o notes.txt",

@@ -235,6 +235,7 @@ std::optional<bool> means_host(std::string_view pattern, const std::string& addr
 struct Part {
   PermissionIntent intent;
   bool serves_others = false;  // and is covered by what allows them
+  bool is_started = false;     // by the part before it that isn't
 };
 
 std::vector<Part> parts_of(const PermissionIntent& intent) {
@@ -250,7 +251,7 @@ std::vector<Part> parts_of(const PermissionIntent& intent) {
     for (const ShellWord& word : command.words) {
       part.command += (part.command.empty() ? "" : " ") + as_word(word);
     }
-    parts.push_back({std::move(part), has_deed && only_serves_others(command)});
+    parts.push_back({std::move(part), has_deed && only_serves_others(command), command.is_started});
   }
   return parts;
 }
@@ -326,20 +327,25 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
 
   bool all_allowed = !intents.empty(), asks = false;
   for (const PermissionIntent& intent : intents) {
-    for (const auto& [part, serves_others] : parts_of(intent)) {
+    bool is_all_meant = false;  // also what a command starts, by the rule that allows it
+    for (const auto& [part, serves_others, is_started] : parts_of(intent)) {
+      const bool is_covered = serves_others || (is_started && is_all_meant);
       const auto counts = [&](const PermissionRule& rule) {
         return is_about(rule, tool, intent) &&
                (names_line(rule, intent, paths) ||
-                (rule.effect == allow ? allows(rule.resource, part, paths) ||
+                (rule.effect == allow ? allows(rule.resource, part, paths, false) ||
                                             (means_all(rule.action) && means_all(rule.resource))
                                       : concerns(rule.resource, part, paths)));
       };
       const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
       const bool is_ruled =
-          last != std::views::reverse(rules).end() && !(serves_others && means_all(last->resource));
+          last != std::views::reverse(rules).end() && !(is_covered && means_all(last->resource));
       if (is_ruled && last->effect == deny) return deny;
       asks |= is_ruled && last->effect == ask;
-      all_allowed &= serves_others || (is_ruled && last->effect == allow);
+      all_allowed &= is_covered || (is_ruled && last->effect == allow);
+      if (!is_started || !is_all_meant) {
+        is_all_meant = is_ruled && last->effect == allow && allows(last->resource, part, paths);
+      }
     }
   }
   if (asks) return ask;
@@ -500,14 +506,15 @@ std::optional<std::string> other_directory(const PermissionIntent& intent,
   return std::string(plain(written.file));
 }
 
-bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
+bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths,
+            bool also_started) {
   const auto file = path_of(intent, paths.root());
   if (means_all(pattern) && file && !intent.as<ReadPathIntent>()) pattern = kWorkspace;
   if (means_all(pattern)) return true;
   pattern = trim(pattern);
   if (file) return allows_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
-  if (intent.as<ExecShellIntent>()) return allows_command(pattern, resource);
+  if (intent.as<ExecShellIntent>()) return allows_command(pattern, resource, also_started);
   if (intent.as<NetworkIntent>()) {
     if (const auto said = means_host(pattern, resource, false)) return *said;
   }
@@ -537,9 +544,12 @@ std::string command_with(std::optional<PermissionEffect> effect, const Permissio
                          std::string_view tool, const PermissionIntent& line, bool may_look,
                          RealPaths& paths) {
   const auto parts = parts_of(line);
+  bool is_all_meant = false;  // see effect_here()
   const auto found = std::ranges::find_if(parts, [&](const Part& part) {
-    return !part.serves_others && !(may_look && only_reads(resource_of(part.intent))) &&
-           effect_of(lists, tool, {part.intent}, paths) == effect;
+    if (part.serves_others || (part.is_started && is_all_meant)) return false;
+    const auto said = effect_of(lists, tool, {part.intent}, paths);
+    is_all_meant = said == PermissionEffect::allow;
+    return said == effect && !(may_look && only_reads(resource_of(part.intent)));
   });
   if (parts.size() > 1) return found == parts.end() ? "" : "`" + resource_of(found->intent) + "`";
   const auto* shell = effect ? nullptr : line.as<ExecShellIntent>();

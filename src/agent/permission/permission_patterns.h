@@ -103,8 +103,10 @@ std::optional<std::string> other_directory(const PermissionIntent& intent,
 bool means_all(std::string_view pattern);
 
 // Whether the pattern allows all that is about to be done. Of a line with several commands
-// each has to fit; and what belongs to git itself is allowed only by its name.
-bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);
+// each has to fit, but for those that others start where these are judged by themselves; and what
+// belongs to git itself is allowed only by its name.
+bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths,
+            bool also_started = true);
 
 // Whether the pattern is about any part of it, for what forbids.
 bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);

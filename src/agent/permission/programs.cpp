@@ -535,10 +535,13 @@ bool only_serves_others(const ShellCommand& command) {
   const auto touched = name.empty() ? std::nullopt : touched_by(command);
   const bool starts = contains(kStart, name);
   if (starts || contains(kSayLittle, name)) {
-    const bool is_plain = std::ranges::all_of(words, [](const ShellWord& word) {
-      return (!word.is_unknown && !word.is_open) ||
-             (word.text.ends_with("$?") && word.text.find('$') == word.text.size() - 2);
-    });
+    const auto started = starts ? started_by(command).commands : std::vector<ShellCommand>();
+    const std::size_t own = words.size() - (started.empty() ? 0 : started[0].words.size());
+    const bool is_plain =
+        std::ranges::all_of(std::span(words).first(own), [](const ShellWord& word) {
+          return (!word.is_unknown && !word.is_open) ||
+                 (word.text.ends_with("$?") && word.text.find('$') == word.text.size() - 2);
+        });
     if (name == "cd") return is_plain && words.size() == 2 && !words[1].text.starts_with('-');
     return is_plain && touched && (starts ? !touched->does_more : touched->only_reads) &&
            words_shown(command, *touched).empty();

@@ -301,6 +301,7 @@ class LineReader {
     for (const std::string& script : started.scripts) add_inner(script, gets_more, source);
     for (ShellCommand inner : started.commands) {
       starts();
+      inner.is_started = true;
       inner.runs_for_all = false;
       if (inner.source.empty()) inner.source = source;
       if (depth_ < kDeepest) {

@@ -28,6 +28,7 @@ struct ShellCommand {
   std::vector<ShellWord> words;
   std::vector<ShellWord> inputs;   // the files behind "<"
   std::vector<ShellWord> outputs;  // and those behind ">", whatever is written there
+  bool is_started = false;         // by another one before it
   bool gets_more = false;   // words that stand nowhere in the line, as "xargs" and "find" give some
   bool reads_pipe = false;  // what the command before it says
   bool runs_for_all = true;  // a "cd" holds for the commands behind it

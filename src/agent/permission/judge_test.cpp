@@ -820,7 +820,8 @@ TEST_F(JudgeTest, SaysWhyItAsks) {
            {"echo 'a", rules, "to its end"},
            {"git reset --hard", rules, "hard-resetting"},
            {"cat ~/.ssh/id_rsa", reading, "keys"},
-           {"touch a", reading, "no rule allows it"}}) {
+           {"touch a", reading, "no rule allows it"},
+           {"cat notes.txt > a", reading, "`a`, which it writes"}}) {
     RealPaths paths(workspace);
     const Verdict verdict = judge({.mode = Mode::auto_approve, .rules = bound_by}, "ExecCommand",
                                   {ExecShellIntent{line, ""}}, {}, paths);

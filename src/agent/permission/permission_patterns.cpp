@@ -238,21 +238,26 @@ struct Part {
   bool is_started = false;     // by the part before it that isn't
 };
 
-std::vector<Part> parts_of(const PermissionIntent& intent) {
-  const auto* shell = intent.as<ExecShellIntent>();
-  if (!shell) return {{intent}};
-  const ShellLine line = read_line(shell->command);
-  if (!has_all_said(line) || (shell->powershell && !line.is_clear)) return {{intent}};
+std::vector<Part> commands_of(const ShellLine& line, const ExecShellIntent& whole) {
   const bool has_deed = !std::ranges::all_of(line.commands, only_serves_others);
   std::vector<Part> parts;
-  if (!line.is_clear) parts.push_back({intent, true});  // a rule may forbid it
   for (const ShellCommand& command : line.commands) {
-    ExecShellIntent part{"", shell->workdir, shell->powershell};
+    ExecShellIntent part{"", whole.workdir, whole.powershell};
     for (const ShellWord& word : command.words) {
       part.command += (part.command.empty() ? "" : " ") + as_word(word);
     }
     parts.push_back({std::move(part), has_deed && only_serves_others(command), command.is_started});
   }
+  return parts;
+}
+
+std::vector<Part> parts_of(const PermissionIntent& intent) {
+  const auto* shell = intent.as<ExecShellIntent>();
+  if (!shell) return {{intent}};
+  const ShellLine line = read_line(shell->command);
+  if (!has_all_said(line) || (shell->powershell && !line.is_clear)) return {{intent}};
+  std::vector<Part> parts = commands_of(line, *shell);
+  if (!line.is_clear) parts.insert(parts.begin(), {intent, true});  // a rule may forbid it
   return parts;
 }
 
@@ -543,7 +548,10 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
 std::string command_with(std::optional<PermissionEffect> effect, const PermissionRuleLists& lists,
                          std::string_view tool, const PermissionIntent& line, bool may_look,
                          RealPaths& paths) {
-  const auto parts = parts_of(line);
+  const auto* shell = effect ? nullptr : line.as<ExecShellIntent>();
+  const ShellLine read = read_line(shell ? shell->command : "");
+  const bool is_said = !shell || has_all_said(read);
+  const auto parts = is_said ? parts_of(line) : commands_of(read, *shell);
   bool is_all_meant = false;  // see effect_here()
   const auto found = std::ranges::find_if(parts, [&](const Part& part) {
     if (part.serves_others || (part.is_started && is_all_meant)) return false;
@@ -551,10 +559,14 @@ std::string command_with(std::optional<PermissionEffect> effect, const Permissio
     is_all_meant = said == PermissionEffect::allow;
     return said == effect && !(may_look && only_reads(resource_of(part.intent)));
   });
-  if (parts.size() > 1) return found == parts.end() ? "" : "`" + resource_of(found->intent) + "`";
-  const auto* shell = effect ? nullptr : line.as<ExecShellIntent>();
-  const bool is_said = !shell || has_all_said(read_line(shell->command));
-  return is_said ? "" : "what else stands in the line";
+  if (found != parts.end()) {
+    return parts.size() > 1 ? "`" + resource_of(found->intent) + "`" : "";
+  }
+  if (is_said) return "";
+  for (const ShellCommand& command : read.commands) {
+    if (!command.outputs.empty()) return "`" + as_word(command.outputs[0]) + "`, which it writes";
+  }
+  return "what else stands in the line";
 }
 
 PermissionIntent meant_by_always(const PermissionIntent& intent,

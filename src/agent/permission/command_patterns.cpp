@@ -72,16 +72,18 @@ bool is_meant_as_started(const std::vector<ShellCommand>& meant, const ShellComm
 
 bool has_all_said(const ShellLine& line) {
   const auto is_said = [](const ShellCommand& command) {
-    // "$a-o" is an option where "a" has no value, and "$_" the last word of the command before.
-    static const RE2 kMayBeOption("(\\$\\{?\\w+\\}?)+-.*|\\$_");
-    const bool gets_options =
-        command.gets_more || std::ranges::any_of(command.words, [](const ShellWord& word) {
-          return word.is_unknown && RE2::FullMatch(word.text, kMayBeOption);
-        });
+    // "$a-o" is an option where "a" has no value, as "$@" has none, and "$_" the last word of the
+    // command before.
+    static const RE2 kMayBeOption("(?s)(\\$(\\{?\\w+\\}?|[@*!]))+-.*|\\$_"),
+        kHasValue("(?s)\\$\\{?(HOME|PWD|USER)\\b.*");
+    const bool gets_options = std::ranges::any_of(command.words, [](const ShellWord& word) {
+      return word.is_unknown && RE2::FullMatch(word.text, kMayBeOption) &&
+             !RE2::FullMatch(word.text, kHasValue);
+    });
     const ProgramRow* row = find_row(program_name(command));
     return command.inputs.empty() && command.outputs.empty() &&
-           // With some options a program that reads may do more.
-           (!gets_options || does_more(command) || (row && !can_do_more(*row)));
+           // With some options it may do more.
+           (!gets_options || (row && !can_do_more(*row)));
   };
   if (!std::ranges::all_of(line.commands, is_said)) return false;
   if (line.is_clear) return true;

@@ -240,7 +240,9 @@ std::optional<ProgramOption> find_option(std::string_view options, std::string_v
 
 bool can_do_more(const ProgramRow& program) {
   bool can = program.words.find('w') != program.words.npos;
-  for_each_option(program.options, [&](const ProgramOption& option) { can |= option.does_more(); });
+  for_each_option(program.options, [&](const ProgramOption& option) {
+    can |= option.does_more() || option.letters == "L";
+  });
   return can;
 }
 

@@ -459,6 +459,10 @@ class LineReader {
     if (!is_quoted && next() == '"') return is_odd();  // this is no dollar sign
     if (is_quoted && read_fixed_text()) return;
     if (skip("(")) return add_output_of(skip_sum() ? "" : read_inner());
+    if (!is_quoted && skip_blank()) {
+      is_odd();
+      return end_word();
+    }
     // These can also assign, and run what a value holds.
     if (next() == '{' || next() == '[') is_odd();
     if (next() == '{') return read_braces(is_quoted);
@@ -468,6 +472,15 @@ class LineReader {
     word_.is_unknown = true;
     add('$');
     if (next() == '$') add(take());  // "$$'a'" ends with a plain text
+  }
+
+  // Behind a dollar sign: what these variables hold ends with a blank.
+  bool skip_blank() {
+    static const RE2 kBlank("(?:IFS|PS[1-4])\\b|\\{(?:IFS|PS[1-4])\\}");
+    re2::StringPiece rest(rest_.data(), rest_.size());
+    if (!RE2::Consume(&rest, kBlank)) return false;
+    rest_.remove_prefix(rest_.size() - rest.size());
+    return true;
   }
 
   // "$(cat <<'END' …)" behind its dollar sign, which is how agents write a text of several lines.

@@ -76,10 +76,14 @@ std::optional<bool> is_directory_by(Deadline deadline, const std::string& path) 
   return look_by(deadline, path);
 }
 
+bool drive_answers(const std::string& path) {
+  const Deadline latest = silent_since(path).value_or(Clock::now()) + kPatience;
+  return latest > Clock::now() && look_by(latest, path);
+}
+
 void require_answers(const std::vector<std::string>& paths) {
   for (const std::string& path : paths) {
-    const Deadline latest = silent_since(path).value_or(Clock::now()) + kPatience;
-    if (latest <= Clock::now() || !look_by(latest, path)) {
+    if (!drive_answers(path)) {
       throw Failure("Nothing answers at '" + path + "': is its drive there?");
     }
   }

@@ -14,8 +14,10 @@ namespace brask {
 // earlier look: nobody else waits there.
 std::optional<bool> is_directory_by(Deadline deadline, const std::string& path);
 
-// Throws Failure for the first path whose drive keeps silent for longer than people wait, counted
-// from when anybody has first looked there in vain.
+// Whether a drive answers before people lose patience, counted from when anybody has first looked
+// there in vain.
+bool drive_answers(const std::string& path);
+// Throws Failure for the first path whose drive doesn't.
 void require_answers(const std::vector<std::string>& paths);
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 
 #include "base/async/wait.h"
 #include "base/files/canonical_text.h"
+#include "base/files/drive_answers.h"
 #include "base/files/entries_in.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
@@ -55,6 +56,7 @@ std::string free_branch(const std::string& root, std::string name) {
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
                                         const std::string& start,
                                         std::optional<std::string> new_branch) {
+  require_answers(places_of_trees(root, true));
   {
     const auto turn = lock_repository(root);
     remove_crash_remains(root);

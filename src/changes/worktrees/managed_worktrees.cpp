@@ -7,6 +7,7 @@
 #include "base/async/parallel.h"
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
+#include "base/files/drive_answers.h"
 #include "base/git/apart_tree.h"
 #include "base/git/trusted.h"
 #include "base/git/worktree_list.h"
@@ -14,6 +15,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined_briefly.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/git/in_the_way.h"
 #include "changes/git/panel_git.h"
@@ -51,12 +53,15 @@ void look_at(WorktreeSummary& summary) {
                   (is_ours ? has_unsaved_work(summary.path) : has_changes(summary.path));
 }
 
-// A disk that doesn't answer holds up nobody for longer.
-void look_for_a_while_at(WorktreeSummary& summary) {
+// One that is gone by now, or on a disk that doesn't answer, hides none of the others.
+void try_to_look_at(WorktreeSummary& summary) {
   constexpr std::chrono::seconds kPatience(10);
   WorktreeSummary looked = summary;
   summary.dirty = true;
-  if (within(kPatience, [&] { look_at(looked); })) summary = std::move(looked);
+  attempt("worktrees", "It is unknown what would be lost with " + summary.path, [&] {
+    if (!drive_answers(summary.path)) return;
+    if (within(kPatience, [&] { look_at(looked); })) summary = std::move(looked);
+  });
 }
 
 // No turn of the sessions begins until the result is dropped. Throws when one runs.
@@ -89,7 +94,7 @@ SessionExecutionTarget target_of(const RegisteredWorktree& entry) {
 std::vector<WorktreeSummary> ManagedWorktrees::list(const std::string& root) const {
   constexpr std::size_t kMostAtOnce = 8;  // git reads whole working trees
   auto summaries = known(root);
-  each_in_parallel(kMostAtOnce, summaries, look_for_a_while_at);
+  each_in_parallel(kMostAtOnce, summaries, try_to_look_at);
   return summaries;
 }
 
@@ -99,8 +104,6 @@ std::map<std::string, std::optional<std::string>> ManagedWorktrees::projects() c
   for (const auto& entry : registry->entries) {
     projects.try_emplace(entry.project_workspace_path, entry.project_workspace_id);
   }
-  std::erase_if(projects,
-                [](const auto& it) { return is_missing(it.first) || !git_around(it.first); });
   return projects;
 }
 
@@ -406,6 +409,8 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
 
 std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root) const {
   const auto registry = registry_.get();
+  require_drives({root});
+  require_drives(places_of_trees(root, false));
   const Output output = project_git(root, kListWorktrees);
   if (!output.status.success()) throw worktree_failure("git_failed", git_complaint(output));
   std::vector<WorktreeSummary> summaries;
@@ -413,12 +418,14 @@ std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root) co
   for (const GitWorktreeInfo& worktree : read_worktree_list(root, output.text)) {
     WorktreeSummary& summary = summaries.emplace_back();
     summary.project_workspace_path = root;
-    summary.path = canonical_workspace_root_norm(worktree.path);
+    // Git itself has looked for all others.
+    const bool is_near = !worktree.is_locked || drive_answers(worktree.path);
+    summary.path = is_near ? canonical_workspace_root_norm(worktree.path) : to_utf8(worktree.path);
     summary.head = worktree.head;
     summary.branch = worktree.branch;
     summary.is_main = worktree.is_main;
     summary.locked = worktree.is_locked;
-    summary.missing = worktree.is_prunable || is_missing(worktree.path);
+    summary.missing = worktree.is_prunable || (is_near && is_missing(worktree.path));
     const auto entry =
         std::ranges::find(registry->entries, summary.path, &RegisteredWorktree::path);
     if (entry == registry->entries.end()) {

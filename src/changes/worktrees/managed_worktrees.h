@@ -46,7 +46,7 @@ class ManagedWorktrees {
 
   // All that git knows of the repository, ours or not, and those of ours that git has forgotten.
   std::vector<WorktreeSummary> list(const std::string& root) const;
-  // All projects that have any of ours and are still there, with their ids.
+  // All projects that have any of ours, with their ids. They may be gone by now.
   std::map<std::string, std::optional<std::string>> projects() const;
   // What a directory is, for the application.
   Json status(const std::string& path) const;

@@ -1,6 +1,8 @@
 #include "changes/worktrees/project_git.h"
 
 #include "base/files/canonical_text.h"
+#include "base/files/drive_answers.h"
+#include "base/files/entries_in.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/trusted.h"
@@ -69,7 +71,27 @@ std::string reason_unasked(const std::string& project, std::string reason) {
   return strange ? question_about(*strange) : std::move(reason);
 }
 
+void require_drives(const std::vector<std::string>& paths) {
+  try {
+    require_answers(paths);
+  } catch (const Failure& silent) {
+    throw worktree_failure("invalid_path", silent.what());
+  }
+}
+
+std::vector<std::string> places_of_trees(const std::string& root, bool with_locked) {
+  std::vector<std::string> places;
+  const auto git = git_around(root);
+  if (!git) return places;
+  for (const std::filesystem::path& own : entries_in(git->shared / "worktrees")) {
+    const auto top = linked_top(own);
+    if (top && (with_locked || is_missing(own / "locked"))) places.push_back(*top);
+  }
+  return places;
+}
+
 std::string project_root(const std::string& path) {
+  require_drives({path});
   if (is_missing(path)) throw worktree_failure("invalid_path", "Path does not exist: " + path);
   const Output top = project_git(path, {"rev-parse", "--show-toplevel"});
   // Without git's line feed. The name may end in white space itself.

@@ -59,6 +59,14 @@ ItsPrograms programs_unasked(const std::string& project);
 // which the application asks for the yes.
 std::string reason_unasked(const std::string& project, std::string reason);
 
+// Throws a worktree_failure() when a drive there doesn't answer: git would wait for as long as that
+// lasts.
+void require_drives(const std::vector<std::string>& paths);
+
+// Where git looks for the linked working trees of a repository before it adds another one. To list
+// them it passes over those that somebody has locked.
+std::vector<std::string> places_of_trees(const std::string& root, bool with_locked);
+
 // The top of the working tree that a path is in.
 std::string project_root(const std::string& path);
 

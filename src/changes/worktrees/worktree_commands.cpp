@@ -154,10 +154,14 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
   router.add("worktree_list_projects", [&](Call&) {
     JsonArray projects;
     for (const auto& [path, id] : worktrees.projects()) {
-      projects.push_back(
-          only_filled({{"projectWorkspaceId", id},
-                       {"projectWorkspacePath", path},
-                       {"worktrees", with_sessions(worktrees.list(path), sessions)}}));
+      try {
+        projects.push_back(
+            only_filled({{"projectWorkspaceId", id},
+                         {"projectWorkspacePath", path},
+                         {"worktrees", with_sessions(worktrees.list(path), sessions)}}));
+      } catch (const std::exception& failure) {  // it is gone or broken, which hides no other
+        log_debug("worktrees", [&] { return failure.what(); });
+      }
     }
     return projects;
   });

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/async/parallel.h"
+#include "base/files/hanging_drive.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/git/moved_trees.h"
@@ -148,6 +149,38 @@ TEST_F(WorktreeCommandsTest, TellWhichChatsWorkThere) {
       call("worktree_create_branch",
            {{"worktreeId", bound["executionTarget"]["worktreeId"]}, {"branch", "b"}});
   EXPECT_EQ(changed["worktree"]["sessions"].array()->front()["sessionName"], "Fix it");
+}
+
+// A tree or a project may be on a drive that hangs, or broken, or have a name that is no text.
+TEST_F(WorktreeCommandsTest, HideNothingBehindWhatCantBeLookedAt) {
+  const TestRepository away, broken;
+  for (const TestRepository* it : {&repository_, &away, &broken}) {
+    it->commit();
+    worktrees_.create(it->path(), {});
+  }
+  std::ofstream(broken / ".git/config") << "[broken";
+  repository_.git({"worktree", "add", "-q", "-b", "odd", files_ / "caf\xE9"});
+  repository_.git({"worktree", "add", "-q", "-b", "far", "--lock", away / "tree"});
+  const HangingDrive drive(away.path());
+  if (!drive) GTEST_SKIP() << "only root can have such a drive";
+
+  const Json projects = call("worktree_list_projects");
+  ASSERT_TRUE(projects.array() && projects.array()->size() == 1) << write_json(projects);
+  const Json& trees = projects.array()->front()["worktrees"];
+  EXPECT_EQ(call("worktree_list"), trees);
+  std::map<std::string, bool> seen;
+  for (const Json& it : *trees.array()) {
+    EXPECT_EQ(it["missing"], false);
+    seen[std::string(it["branch"].text().value_or("ours"))] = *it["dirty"].boolean();
+  }
+  EXPECT_EQ(seen, (std::map<std::string, bool>{
+                      {"main", false}, {"ours", false}, {"odd", true}, {"far", true}}));
+
+  // Git itself would never come back from there when it adds one, nor from one that isn't locked.
+  const std::string why = "Nothing answers at '" + (away / "tree").string() + "'";
+  EXPECT_THAT(write_json(call("worktree_create")), HasSubstr(why));
+  std::filesystem::remove(repository_ / ".git/worktrees/tree/locked");
+  EXPECT_THAT(write_json(call("worktree_list")), HasSubstr(why));
 }
 
 // Neither changes nor commits are lost unasked.

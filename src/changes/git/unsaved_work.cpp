@@ -156,10 +156,13 @@ std::vector<std::string> inner_repositories(const std::string& worktree) {
   return names;
 }
 
+bool has_work(const std::string& worktree) {
+  return !is_missing(worktree) && (has_changes(worktree) || count_parked(worktree) > 0 ||
+                                   has_loose_commits(worktree) || has_work_in_submodules(worktree));
+}
+
 bool has_unsaved_work(const std::string& worktree) {
-  return !is_missing(worktree) &&
-         (has_changes(worktree) || count_parked(worktree) > 0 || !ignored_files(worktree).empty() ||
-          has_loose_commits(worktree) || has_work_in_submodules(worktree));
+  return has_work(worktree) || (!is_missing(worktree) && !ignored_files(worktree).empty());
 }
 
 }  // namespace brask

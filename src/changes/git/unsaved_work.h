@@ -36,8 +36,11 @@ std::vector<std::string> submodules_of(const std::string& worktree);
 // tree.
 bool has_work_in_submodules(const std::string& worktree);
 
-// Whether a working tree has loose commits, changes, ignored files or anything parked, or a
-// submodule has any work. Not when it is gone.
+// Whether a working tree has loose commits, changes or anything parked, or a submodule has any
+// work. Not when it is gone.
+bool has_work(const std::string& worktree);
+
+// The same where ignored files count as well.
 bool has_unsaved_work(const std::string& worktree);
 
 }  // namespace brask

@@ -331,7 +331,8 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
     for (const ClaimedWorktree& tree : old) {
       // Nobody claims one meanwhile: create() alone does that, and one at a time.
       const auto turn = lock_repository(project);
-      if (is_in_use(catalogs, tree.path) || has_unsaved_work(tree.path) ||
+      // The ignored files are copies of the user's own.
+      if (is_in_use(catalogs, tree.path) || has_work(tree.path) ||
           remove_worktree(project, tree.path, false)) {
         continue;
       }

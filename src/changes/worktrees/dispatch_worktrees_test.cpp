@@ -160,9 +160,10 @@ TEST_F(DispatchWorktreesTest, SayHowARepositoryOfSomebodyElseIsTrusted) {
 
 TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
   config_.set("app.worktrees", {{"autoDeleteLimit", 1}}, EventBus(8));
+  project_.write("settings.local", "secret\n");
   std::map<std::string, std::string> paths;
   for (const std::string job : {"free", "claimed", "changed", "used", "young", "gone"}) {
-    const DispatchWorktree made = create(job);
+    const DispatchWorktree made = create(job, true);
     paths[job] = made.path;
     if (job != "claimed") worktrees_.release(made.project, made.id, "dispatch:" + job);
     worktrees_.release(made.project, made.id, "dispatch:somebody else");

@@ -120,12 +120,14 @@ void LiveSession::submit(Turn turn) {
   enqueue(*state, {std::move(id), std::move(run), report}, finished);
 }
 
-bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings) {
+bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings,
+                          const SessionModels& models) {
   const CancelShield shield;
   if (owns_turn(turn_id)) return true;
-  const auto run = [turn_id, settings, epoch = queue_->cancel_epoch()](KernelSession& kernel) {
+  const auto run = [turn_id, settings, &models,
+                    epoch = queue_->cancel_epoch()](KernelSession& kernel) {
     EngineSettings config = kernel.config();
-    require_model(config);
+    models.require_model(config);
     config.compaction = settings;
     kernel.set_config(std::move(config));
     return kernel.compact(turn_id, epoch);

@@ -19,6 +19,8 @@
 
 namespace brask {
 
+class SessionModels;
+
 // Its turns run one after the other, in a task that lasts as long as there are any. For any
 // thread. Dropping it stops the running turn and waits for its end.
 class LiveSession {
@@ -43,7 +45,7 @@ class LiveSession {
   // Has the older part of the conversation summed up, as a turn of that id. Returns at once:
   // false when that turn has done so already. Throws Failure while the session does anything
   // else.
-  bool compact(const std::string& turn_id, CompactionConfig settings);
+  bool compact(const std::string& turn_id, CompactionConfig settings, const SessionModels& models);
 
   // What else the user says, for the running turn. It's on disk when this returns, and stays there
   // until the history has it. Gives its id, or nothing when no turn takes it any more.

@@ -94,9 +94,10 @@ TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
       }
     }
   };
+  config.set("ai.models", JsonArray{{{"id", "m"}, {"provider", "acme"}}}, events);
   EXPECT_EQ(compact("c"),
-            "unable to resolve configured model `primary`: there is none yet, so add one in the "
-            "settings");
+            "unable to resolve configured model `primary`: the provider `acme` of `m` is unknown; "
+            "most services are spoken with as `openai`");
   config.set("ai.models", one_model, events);
   EXPECT_EQ(compact("d"), "Not enough compressible history");
 }

@@ -146,7 +146,7 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
   turns_.settle_revert(request.session_id, request.scope, id);
   Setup ready = setup(request, events);
   laps.end("settings and workspace");
-  require_model(ready.config);
+  models_->require_model(ready.config);
   models_->let_hear(request.session_id, ready.metadata, request.terms,
                     *ready.config.catalog_model_id, Hearers(ready.config.address()));
   {
@@ -211,9 +211,11 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
       if (!ready) ready = setup(request, events);  // it has just been closed
       session = ensure_open(request, *ready, events).session;
     }
-    compaction.already_applied = !session->compact(
-        compaction.turn_id, compaction_settings(config_.config()->chosen.compaction, metadata,
-                                                session_config(store_, id, request.scope)));
+    compaction.already_applied =
+        !session->compact(compaction.turn_id,
+                          compaction_settings(config_.config()->chosen.compaction, metadata,
+                                              session_config(store_, id, request.scope)),
+                          *models_);
   }
   close_idle(id);
   return compaction;

@@ -72,11 +72,8 @@ void check_may_hear(const SessionMetadata& chat, const DaemonModelCatalog& catal
       "on with that.");
 }
 
-void require_model(const EngineSettings& config) {
-  if (config.catalog_model_id) return;
-  throw Failure(
-      "unable to resolve configured model `primary`: there is none yet, so add one in the "
-      "settings");
+void SessionModels::require_model(const EngineSettings& config) const {
+  if (!config.catalog_model_id) throw catalog_.unresolved("primary");
 }
 
 SessionModels::Stored SessionModels::Stored::of(const std::optional<SessionMetadata>& session) {
@@ -300,7 +297,7 @@ ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& event
   const bool has_stand_in =
       !resolved && wish.binding && catalog_.resolve_pool(wish.binding->pool_id);
   if (!resolved && !has_stand_in && !is_slot(model) && catalog_.default_model_id()) {
-    throw Failure("unable to resolve configured model `" + model + "`");
+    throw catalog_.unresolved(model);
   }
   const std::string id = resolved ? resolved->catalog_model_id : model;
   const auto session = store_.find_native(session_id, wish.scope);

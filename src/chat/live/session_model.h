@@ -30,10 +30,6 @@ struct EngineModel {
   void apply_to(EngineSettings& config) const;
 };
 
-// Sessions can be opened before the user has any models. Throws Failure for an engine that has got
-// none: what is said there must not go to whatever service it would take by itself.
-void require_model(const EngineSettings& config);
-
 // The user hears that a model which was chosen for the session can't be used, and which one stands
 // in for it.
 void tell_model_fallback(const std::string& session_id, const std::string& from,
@@ -101,6 +97,10 @@ class SessionModels {
   // Both have to outlive it.
   SessionModels(SessionStore& store, const DaemonModelCatalog& catalog)
       : store_(store), catalog_(catalog) {}
+
+  // Sessions can be opened before the user has any models. Throws Failure for an engine that has
+  // got none: what is said there must not go to whatever service it would take by itself.
+  void require_model(const EngineSettings& config) const;
 
   // Changes what the session works with. When it throws nothing has changed.
   ModelSelected choose(const ModelWish& wish, const EventBus& events);

@@ -27,6 +27,10 @@ std::optional<ProviderKind> kind_named(const std::optional<std::string>& name) {
   return name ? provider_kind_of_catalog(*name) : std::nullopt;
 }
 
+std::optional<std::string> provider_of(const Json& entry) {
+  return first_text(entry, {"provider", "protocol", "wire"});
+}
+
 std::optional<std::string> base_url_of(const Json& entry) {
   return first_text(entry, {"base_url", "baseUrl", "api_base", "apiBase"});
 }
@@ -86,8 +90,7 @@ ProviderIdentity parse_identity(const Json& entry, const ParsedModel& model, boo
 }
 
 std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& providers) {
-  const std::string provider =
-      first_text(entry, {"provider", "protocol", "wire"}).value_or("openai");
+  const std::string provider = provider_of(entry).value_or("openai");
   const ParsedProviderDefaults* known = find_provider(providers, provider);
   auto kind = kind_named(first_text(entry, {"protocol", "wire"}));
   if (!kind && known) kind = known->kind;
@@ -122,7 +125,7 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
   auto model_name = first_text(entry, {"model_name", "modelName", "model", "name", "id"});
   if (!route || !model_name) return std::nullopt;
 
-  const std::string provider = first_text(entry, {"provider", "protocol", "wire"}).value_or("");
+  const std::string provider = provider_of(entry).value_or("");
   const ParsedProviderDefaults* known = find_provider(providers, provider);
   const ParsedProviderDefaults defaults = known ? *known : ParsedProviderDefaults();
   const auto own_or = [&](MemberNames names, const std::optional<std::string>& other) {
@@ -167,8 +170,14 @@ ConfiguredModels::ConfiguredModels(const Json& ai)
       summaries(summaries_of(ai["models"])),
       proxy(parse_proxy(ai["proxy"])) {
   for (const Json& entry : elements(ai["models"])) {
-    auto& those = entry["enabled"].boolean() == false ? switched_off : models;
-    if (auto model = parse_model(entry, providers)) those.push_back(std::move(*model));
+    const bool is_off = entry["enabled"].boolean() == false;
+    if (auto model = parse_model(entry, providers)) {
+      (is_off ? switched_off : models).push_back(std::move(*model));
+    } else if (entry.object() && !is_off && !route(entry)) {
+      unknown_providers.emplace(
+          first_text(entry, {"id", "model_name", "modelName", "model", "name"}).value_or(""),
+          *provider_of(entry));
+    }
   }
   const Json& slots = first_member(ai, {"default_models", "defaultModels"});
   for (const char* slot : {"primary", "fast", "economy"}) {

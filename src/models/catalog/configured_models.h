@@ -64,6 +64,8 @@ struct ConfiguredModels {
   ParsedProviders providers;
   std::vector<ParsedModel> models;  // in the order of the settings; ids may repeat
   std::vector<ParsedModel> switched_off;
+  // By the ids of models that are left out, since nobody knows how to speak with them.
+  std::map<std::string, std::string> unknown_providers;
   ModelSummaries summaries;  // of all
   ParsedProxy proxy;
   // What the user chose for "primary", "fast" and "economy": a reference each.

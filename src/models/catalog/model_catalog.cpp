@@ -4,6 +4,7 @@
 
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "models/reasoning/request_options.h"
 #include "settings/config/global_config.h"
@@ -330,10 +331,21 @@ DaemonModelCatalog::Resolved DaemonModelCatalog::resolve_model_with_fallback(
   if (named && (can_chat(*named) || !usual || !can_chat(*usual))) {
     return {whole(*named, *configured), missing_choice(reference, *configured)};
   }
-  if (!usual) {
-    throw Failure("unable to resolve configured model `" + std::string(reference) + "`");
-  }
+  if (!usual) throw unresolved(reference);
   return {whole(*usual, *configured), std::string(reference)};
+}
+
+Failure DaemonModelCatalog::unresolved(std::string_view reference) const {
+  const std::string text = fill_in("unable to resolve configured model `{}`", reference);
+  const auto configured = this->configured();
+  const bool is_any = configured->models.empty();
+  for (const auto& [id, provider] : configured->unknown_providers) {
+    if (id != reference && !is_any) continue;
+    return Failure(fill_in(
+        "{}: the provider `{}` of `{}` is unknown; most services are spoken with as `openai`", text,
+        provider, id));
+  }
+  return Failure(text + (is_any ? ": there is none yet, so add one in the settings" : ""));
 }
 
 }  // namespace brask

@@ -56,6 +56,8 @@ class DaemonModelCatalog {
   };
   // Throws Failure when there is no default model either.
   Resolved resolve_model_with_fallback(std::string_view reference) const;
+  // What to tell the user whose model can't be found.
+  Failure unresolved(std::string_view reference) const;
 
   // The members of a pool that can be used, as one model with the others standing in for it. The
   // one with the id `first`, if it is among them, comes first. Nothing when there is none. Throws

@@ -188,7 +188,8 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_EQ(catalog.default_model_id(), std::nullopt);
   EXPECT_EQ(catalog.resolve_model("primary"), std::nullopt);
   EXPECT_EQ(failure_of([&] { catalog.resolve_model_with_fallback(" gone "); }),
-            "unable to resolve configured model `gone`");
+            "unable to resolve configured model `gone`: there is none yet, so add one in the "
+            "settings");
 
   settings.set("ai", parse_json(R"({
       "models": [{"id": "a", "context_window": 9}, {"id": "b", "name": "B"},

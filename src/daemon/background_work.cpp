@@ -9,9 +9,11 @@
 #include "base/async/cancel.h"
 #include "base/json/first_member.h"
 #include "base/log/attempt.h"
+#include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
+#include "changes/worktrees/project_git.h"
 #include "chat/remote/agent_commands.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
@@ -203,10 +205,16 @@ BackgroundWork::BackgroundWork(Services& services)
 
 void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   worktrees.connect_workers([this](const std::string& path) {
-    const auto views = workers.list({.all = false});
-    return std::ranges::any_of(views, [&](const WorkerSummaryView& it) {
-      return it.worktree_path == path && it.status != "interrupted";
-    });
+    try {
+      const auto views = workers.list({.all = false});
+      return std::ranges::any_of(views, [&](const WorkerSummaryView& it) {
+        return it.worktree_path == path && it.status != "interrupted";
+      });
+    } catch (const std::exception& failure) {
+      throw worktree_failure(
+          "worktree_in_use",
+          fill_in("Nobody can tell whether a worker is at work in {}: {}", path, failure.what()));
+    }
   });
   workers.connect_files(std::bind_front(&OwnWork::changes_of, &own_work));
   follow_project.add(items);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/log/attempt.h"
 #include "daemon/background_work.h"
 #include "daemon/commands.h"
 #include "sessions/store/session_directories.h"
@@ -61,9 +62,11 @@ struct Counts {
     }
     kernel_sessions =
         count_sessions(services.sessions.engine_sessions().directory, "session.jsonl");
-    active_workers = std::ranges::count_if(
-        work.workers.list({.all = false}),
-        [](const WorkerSummaryView& it) { return it.status != "interrupted"; });
+    attempt("workers", "", [&] {
+      active_workers = std::ranges::count_if(
+          work.workers.list({.all = false}),
+          [](const WorkerSummaryView& it) { return it.status != "interrupted"; });
+    });
   }
 };
 

@@ -170,10 +170,7 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   settle_left();
   const auto status = filled(filter.status), item = filled(filter.item_id);
   std::vector<WorkerSummaryView> found;
-  // If that fails, those here are known all the same.
-  attempt("workers", "", [&] {
-    if (others_) found = others_->list(filter.all.value_or(true));
-  });
+  if (others_) found = others_->list(filter.all.value_or(true));
   const auto is_meant = [&](const WorkerSummaryView& view) {
     return (filter.all != false || !view.is_over()) &&
            (!status || equal_ignoring_case(*status, view.status)) &&

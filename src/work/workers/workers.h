@@ -66,7 +66,7 @@ class Workers {
   // title, or waits for the first message. Throws Failure.
   WorkerSummaryView start(const WorkerStartRequest& request, bool begins_with_title);
 
-  // The oldest first.
+  // The oldest first. Throws Failure when it isn't known who there is.
   std::vector<WorkerSummaryView> list(const WorkerListFilter& filter) const;
   // Whether this process runs the worker, or has run it.
   bool has(const std::string& id) const {

@@ -22,7 +22,7 @@ std::string prompt_tool(const std::string& client_id) {
 
 // How lists show an agent, of which so many run. What it's started with may hold keys.
 Json client_info(const std::string& id, const AcpClientConfig& config, std::int64_t running,
-                 const std::optional<std::string>& fate) {
+                 const std::string& status) {
   return {{"id", id},
           {"name", config.name.value_or(id)},
           {"command", config.command},
@@ -31,7 +31,7 @@ Json client_info(const std::string& id, const AcpClientConfig& config, std::int6
           {"readonly", config.readonly},
           {"subagent", to_json(config.subagent)},
           {"permissionMode", to_word(config.permission_mode)},
-          {"status", running > 0 ? "running" : fate.value_or("configured")},
+          {"status", status},
           {"toolName", prompt_tool(id)},
           {"sessionCount", running}};
 }
@@ -90,11 +90,19 @@ struct SubagentRequest {
 
 Json list_clients(const AgentCatalog& agents) {
   JsonArray list;
-  const auto running = agents.sessions.agents();
+  const auto known = agents.sessions.agents();
   for (const auto& [id, config] : agents.clients.all()) {
-    const auto is_one = [&](const auto& it) { return it->client_id == id && it->is_running(); };
-    list.push_back(
-        client_info(id, config, std::ranges::count_if(running, is_one), agents.sessions.fate(id)));
+    const auto count = [&](auto is) {
+      return std::ranges::count_if(known,
+                                   [&](const auto& it) { return it->client_id == id && is(*it); });
+    };
+    const auto starting = count([](const AgentSession& it) { return it.is_starting(); });
+    const auto running =
+        count([](const AgentSession& it) { return it.is_running() && !it.is_starting(); });
+    list.push_back(client_info(id, config, running,
+                               running > 0    ? "running"
+                               : starting > 0 ? "starting"
+                                              : agents.sessions.fate(id).value_or("configured")));
   }
   return list;
 }

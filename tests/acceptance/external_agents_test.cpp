@@ -252,10 +252,10 @@ TEST_F(StubAgentTest, MayDoAfterARestartWhatItMightBefore) {
 }
 
 TEST_F(StubAgentTest, GoesByWhatTheUserHasSetUp) {
-  const auto listed = [&] {
+  const auto listed = [&](const char* id = "stub") {
     const Json clients = daemon->result("get_acp_clients", {});
     const auto found =
-        std::ranges::find_if(*clients.array(), [](const Json& it) { return it["id"] == "stub"; });
+        std::ranges::find_if(*clients.array(), [&](const Json& it) { return it["id"] == id; });
     return found == clients.array()->end() ? Json() : *found;
   };
   begin("say one");
@@ -285,6 +285,17 @@ TEST_F(StubAgentTest, GoesByWhatTheUserHasSetUp) {
   // Nobody waits long for a program that only says its version, also on a busy machine.
   EXPECT_THAT(write_json((*stub)["tool"]),
               testing::AnyOf(HasSubstr("Python 3"), HasSubstr("Timed out after 3s")));
+
+  // One that never says that it's there.
+  const std::string agent = test_file("stand_ins/agent/agent.py");
+  const JsonArray mute = {agent, "--mute", "initialize", "--diary", (files / "diary").string()};
+  const Json slow = {{"command", "python3"}, {"args", mute}};
+  daemon->result("set_config", {{"path", "acp_clients"}, {"value", {{"mute", slow}}}});
+  const std::string starting = daemon->call("start_acp_client", {{"clientId", "mute"}});
+  while (!std::filesystem::exists(files / "diary")) sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(listed("mute")["status"], "starting");
+  daemon->result("stop_acp_client", {{"clientId", "mute"}});
+  EXPECT_TRUE(daemon->answer(starting).find("error"));
 }
 
 TEST_F(StubAgentTest, WorksWithTheAccountThatTheUserHasChosen) {

@@ -69,6 +69,7 @@ class AgentSession {
   void release();
 
   bool is_running() const;
+  // Until it has answered for the first time.
   bool is_starting() const { return launching_.lock()->has_value(); }
   // Whether the agent runs with the account that it would be started with now.
   bool is_up_to_date() const;

@@ -14,11 +14,8 @@ void AgentTalk::learn_wishes(const AgentPlace& place) {
 }
 
 // That may take minutes on another machine, so whoever stops the agent ends it, too.
-AgentTransport AgentTalk::launch(const AgentLaunch& wanted) {
+AgentTransport AgentTalk::launch(const AgentLaunch& wanted, const CancelToken& token) {
   const CancelToken outer = CancelToken::current();
-  const CancelToken token = outer.child();
-  *chat_.launching_.lock() = token;
-  const std::shared_ptr<void> until_then(nullptr, [&](void*) { chat_.launching_.lock()->reset(); });
   try {
     const UseToken use(token);
     AgentTransport transport = host_->setup.launch(wanted);
@@ -35,7 +32,10 @@ void AgentTalk::connect(const AgentPlace& place) {
   detach();
   learn_wishes(place);
   const AgentLaunch started = chat_.launch(place.at);
-  AgentTransport transport = launch(started);
+  const CancelToken token = CancelToken::current().child();
+  *chat_.launching_.lock() = token;
+  const std::shared_ptr<void> until_then(nullptr, [&](void*) { chat_.launching_.lock()->reset(); });
+  AgentTransport transport = launch(started, token);
   chat_.is_antigravity_ = transport.is_antigravity;
   chat_.is_on_auto_ = false;
   AgentConnection::Handlers handlers{

@@ -113,7 +113,7 @@ class AgentTalk {
 
   void learn_wishes(const AgentPlace& place);
   void follow_account(const AgentPlace& place);
-  AgentTransport launch(const AgentLaunch& wanted);
+  AgentTransport launch(const AgentLaunch& wanted, const CancelToken& token);
   void connect(const AgentPlace& place);
   void do_whole(const std::function<void()>& work);
   void sign_in_as_machine();

@@ -1051,6 +1051,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
             {"price"}},
            {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own", "price"}},
            {"git pull -q $theirs; echo agent >> price", {"price"}, {}, {}, true},
+           {"git pull -q $theirs; echo agent >> own", {"own"}, {}, {}, true},
            {"git mv price cost; git commit -qm 1; git pull -q --no-rebase --no-edit $theirs",
             {"price"},
             {"cost"}},

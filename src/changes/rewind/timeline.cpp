@@ -385,7 +385,9 @@ class Timeline {
       moved.path = after.path;
       see(row, moved, from.captured_at_ms, Whose::others);
     }
-    if (row.last && row.last->is_same(after)) add_put_back(row, after, from, to, brought);
+    if (before.is_same(after) && row.last && row.last->is_same(after)) {
+      add_put_back(row, after, from, to, brought);
+    }
     see(row, after, to.captured_at_ms, {}, &brought);
     if (!odd_mode.empty() && !row.past.steps.empty()) row.past.steps.back().odd_mode = odd_mode;
   }

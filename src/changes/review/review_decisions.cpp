@@ -18,6 +18,7 @@
 #include "changes/review/file_state.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/left_in_stash.h"
+#include "changes/review/other_branches.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
@@ -122,9 +123,14 @@ struct Rejection {
   std::set<std::string> turns = {};   // that have made them
   Files files = {};
   std::map<fs::path, Index> indexes = {};
+  std::map<fs::path, OtherBranches> branches = {};
 
   // Git's, as it was when the rejection began. Throws Failure.
   const Index& index_of(const fs::path& top) { return indexes.try_emplace(top, top).first->second; }
+  // Where the tree has been since the first of the edits.
+  const OtherBranches& branches_of(const fs::path& top) {
+    return branches.try_emplace(top, top, session.operations.front().time_ms()).first->second;
+  }
   fs::path kept() const { return review.undos().directory_of(scope.session_id, scope.id); }
 };
 
@@ -169,7 +175,7 @@ bool may_be_of_others(const TurnStep& left, const Rejection& all) {
 
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
 // can look at it.
-std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
+std::string plan(GoingBack& file, const fs::path& place, Rejection& all) {
   const OpenReview& review = all.review;
   const RemoteHost* const machine = all.machine.get();
   const std::string& root = review.index().workspace_path;
@@ -208,6 +214,16 @@ std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
   }
   if (!wanted) return changed(file.path);
   file.wanted = *std::move(wanted);
+  const bool is_gone = !file.present.exists && file.edits.back().after.exists;
+  const bool is_absent = is_gone || is_same(file.wanted, file.present);
+  if (const fs::path top = is_absent && !machine ? top_of(place) : ""; !top.empty()) {
+    const std::string branch = all.branches_of(top).with(place.lexically_relative(top), file.edits);
+    if (!branch.empty()) {
+      return fill_in(
+          "The changes of file '{}' aren't here but on the branch '{}': take them out there",
+          file.path, branch);
+    }
+  }
   return "";
 }
 

@@ -756,6 +756,22 @@ TEST_F(WritingTest, RejectsOnlyTheHunksThatAreNotCommitted) {
   EXPECT_EQ(text("f"), in_shell("seq 30 | sed 's/^3$/taken/'"));
 }
 
+// Who hears "rejected" ships that branch, and believes that it's out.
+TEST_F(WritingTest, LeavesEditsThatAnotherBranchHas) {
+  in_shell(
+      "git init -qb main; git config user.name A; git config user.email a@b; seq 5 > f; git add f; "
+      "git commit -qm 1; git branch release");
+  {
+    const auto watch = begin("Edit");
+    for (const char* const name : {"f", "new"}) watch->name(name);
+    in_shell("sed -i s/3/agent/ f; echo > new");
+  }
+  in_shell("git add .; git commit -qm 2; git checkout -q release");
+  EXPECT_EQ(reject("f") + reject("new"), "refusedrefused");
+  in_shell("git checkout -q main; git reset -q --hard HEAD~; git checkout -q release");
+  EXPECT_EQ(reject("f"), in_shell("seq 5"));
+}
+
 // His own text isn't lost where an agent has brought back what was committed before.
 TEST_F(WritingTest, AcceptsNothingThatWasCommittedBeforeTheEdit) {
   in_shell(

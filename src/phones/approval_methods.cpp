@@ -6,6 +6,7 @@
 #include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/lower_case.h"
+#include "changes/git/trust.h"
 #include "phones/loose_json.h"
 #include "phones/phone_methods.h"
 
@@ -122,8 +123,9 @@ void answer_chief(const PhoneCall& call, const std::string& id,
                                      {"note", params.note}});
   for (const Json& outcome : elements(answer["results"])) {
     if (outcome["status"] == (allow ? "approved" : "rejected")) continue;
-    throw JsonRpcError(JsonRpcError::kFailed,
-                       text_of(outcome, {"message"}).value_or("Nothing was decided"));
+    throw JsonRpcError(
+        JsonRpcError::kFailed,
+        question_in_words(text_of(outcome, {"message"}).value_or("Nothing was decided")));
   }
 }
 

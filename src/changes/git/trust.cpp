@@ -7,11 +7,14 @@
 #include "base/git/git_setting.h"
 #include "base/git/trusted.h"
 #include "base/process/cage.h"
+#include "base/text/fill_in.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
 
 namespace {
+
+constexpr std::string_view kUntrusted = "git_repository_untrusted: ";
 
 // Each with the reason.
 auto& asked_about = *new Guarded<std::map<std::filesystem::path, std::string>>;
@@ -20,7 +23,17 @@ auto& asked_about = *new Guarded<std::map<std::filesystem::path, std::string>>;
 
 std::string question_about(const std::filesystem::path& repository, const std::string& reason) {
   asked_about.lock()->insert_or_assign(repository, reason);
-  return "git_repository_untrusted: " + repository.native();
+  return std::string(kUntrusted) + repository.native();
+}
+
+bool is_question(std::string_view text) { return text.starts_with(kUntrusted); }
+
+std::string question_in_words(const std::string& text) {
+  if (!is_question(text)) return text;
+  return fill_in(
+      "The project {} has hooks or settings of its own that may start programs. Decide in the "
+      "application, which asks whether you trust it",
+      text.substr(kUntrusted.size()));
 }
 
 bool is_repository(const PanelGit& git) {

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
 
 #include "base/json/json.h"
 #include "changes/git/panel_git.h"
@@ -15,6 +16,9 @@ namespace brask {
 std::string question_about(
     const std::filesystem::path& repository,
     const std::string& reason = "It has hooks or settings of its own that may start programs");
+bool is_question(std::string_view text);
+// What to read instead where nobody asks, such as on a phone. Any other text stays as it is.
+std::string question_in_words(const std::string& text);
 
 // Whether the directory is in a repository, also in one that git refuses.
 bool is_repository(const PanelGit& git);

@@ -9,7 +9,6 @@
 #include "base/crypto/random.h"
 #include "base/files/drive_answers.h"
 #include "base/git/apart_tree.h"
-#include "base/git/trusted.h"
 #include "base/git/worktree_list.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
@@ -19,6 +18,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/git/in_the_way.h"
 #include "changes/git/panel_git.h"
+#include "changes/git/trust.h"
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/branch_words.h"
@@ -77,6 +77,19 @@ std::vector<std::unique_ptr<SessionHold::Held>> hold_all(const std::vector<std::
         fill_in("Session '{}' is at work in the worktree; stop it or wait for its end", session));
   }
   return held;
+}
+
+// The user is there to be asked. Without his yes the tree would lack what the project's hook makes.
+void require_yes(const std::string& root) {
+  if (const std::string question = question_about_trees(root); !question.empty()) {
+    throw Failure(question);
+  }
+}
+
+Failure failed_to_make(const char* failed, const std::exception& failure) {
+  const std::string reason = failure.what();
+  return is_question(reason) ? worktree_failure("repository_untrusted", reason)
+                             : worktree_failure("git_failed", failed + reason);
 }
 
 SessionExecutionTarget target_of(const RegisteredWorktree& entry) {
@@ -183,12 +196,10 @@ CreatedWorktree ManagedWorktrees::create(const std::string& root, const NewWorkt
     entry.branch = "brask/" + (slug.empty() ? id : slug);
   }
   try {
+    require_yes(root);
     entry.branch = add_worktree(root, entry.path, entry.base_commit, entry.branch);
   } catch (const std::exception& failure) {
-    // In a cage not all filters can work.
-    const bool is_strange = strange_part(root, ItsPrograms::all_but_hooks).has_value();
-    throw worktree_failure(is_strange ? "repository_untrusted" : "git_failed",
-                           std::string("git worktree add failed: ") + failure.what());
+    throw failed_to_make("git worktree add failed: ", failure);
   }
 
   // What is made is also written down.
@@ -257,6 +268,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   const auto once = making_.lock("again " + id);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) try {
+      require_yes(root);
       std::optional turn = lock_repository(root);
       remove_worktree(root, entry.path);  // git still knows it
       turn.reset();
@@ -266,8 +278,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
                        has_branch ? std::nullopt : entry.branch);
       if (begun) change(id, [&](auto& it) { it.branch = begun; });
     } catch (const std::exception& failure) {
-      throw worktree_failure("git_failed",
-                             std::string("Failed to recreate worktree: ") + failure.what());
+      throw failed_to_make("Failed to recreate worktree: ", failure);
     }
   return one(root, id, "Recreated worktree not listed");
 }

@@ -1,5 +1,7 @@
 #include "changes/worktrees/project_git.h"
 
+#include <unistd.h>
+
 #include "base/files/canonical_text.h"
 #include "base/files/drive_answers.h"
 #include "base/files/entries_in.h"
@@ -10,6 +12,7 @@
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
+#include "changes/git/panel_git.h"
 #include "changes/git/trust.h"
 #include "workspaces/catalog/project.h"
 
@@ -58,6 +61,15 @@ GitDirectories repository_around(const std::string& path) {
 KeyedMutex<std::string>::Held lock_repository(const std::string& path) {
   static auto& repositories = *new KeyedMutex<std::string>;
   return repositories.lock(canonical_text(repository_around(path).shared));
+}
+
+bool has_hook(const std::string& project, const std::string& name) {
+  return ::access((PanelGit(project).own_hooks() + "/" + name).c_str(), X_OK) == 0;
+}
+
+std::string question_about_trees(const std::string& project) {
+  const auto strange = strange_part(project);
+  return strange && has_hook(project, "post-checkout") ? question_about(*strange) : "";
 }
 
 ItsPrograms programs_unasked(const std::string& project) {

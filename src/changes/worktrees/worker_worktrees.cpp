@@ -101,6 +101,12 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.project = canonical_text(or_say("Target directory is not a Git repository", [&] {
     return git(wish.place, {"rev-parse", "--show-toplevel"});
   }));
+  // Nobody may be there to be asked, so the Git panel does that later.
+  if (!question_about_trees(made.project).empty()) {
+    made.missed =
+        "\n[The project's hook \"post-checkout\" hasn't run in the working tree, since nobody has "
+        "trusted the project in the Git panel yet]";
+  }
   std::optional turn = lock_repository(made.project);
   const fs::path folder = folder_in(made.project);
   const std::string left = wish.left_branch.value_or("");

@@ -24,6 +24,7 @@ struct WorkerWorktree {
   std::string session = {};  // of the worker
   std::string base_commit = {};
   std::string directory = {};  // where in it the place is that it was made for
+  std::string missed = {};     // what a new one lacks, in words for its worker's report
 };
 
 // What somebody would like. A name that is taken gets a number.
@@ -106,7 +107,8 @@ class WorkerWorktrees {
   // Merges exactly what was reviewed into the user's checkout, also when the working tree or the
   // branch is gone. The checkout changes only when it is merged; the user may be at work there, but
   // not on files that the merge writes. The daemon's own commits get the user's signature and his
-  // message then.
+  // message then. Where the project has hooks or other programs to which he hasn't said yes, it is
+  // `blocked`, and the message is the question for that (changes/git/trust.h).
   MergeOutcome merge(const WorkerWorktree& noted, const std::optional<WorktreeReview>& reviewed,
                      const MergeWords& words);
   // The branches of remotes, such as "origin/main", that have a worker's commits already, as far as

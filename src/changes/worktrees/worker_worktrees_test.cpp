@@ -13,7 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
-#include "base/process/cage.h"
+#include "changes/git/trust.h"
 #include "changes/worktrees/project_git.h"
 
 namespace brask {
@@ -330,53 +330,28 @@ TEST(WorkerMerges, KeepNoTreeForWhatWasBuiltFromItsFiles) {
   }
 }
 
-// Work may go on overnight, with nobody there to say that he trusts the project's programs.
-TEST(WorkerMerges, WaitForNoYes) {
-  const std::string hooks = "git config core.hooksPath $PWD/.git/hooks; ";
-  for (const auto& [brought, needs_yes] : std::vector<std::pair<std::string, bool>>{
-           {hooks, false},
-           {hooks + "git config core.sshCommand 'ssh -i key'", false},
-           {hooks + "git config merge.x.driver ./x", false},
-           // It writes where no cage lets it.
-           {"echo '* filter=x' > .git/info/attributes; git config filter.x.required true; "
-            "git config filter.x.clean cat; git config filter.x.smudge 'touch ../smudged && cat'",
-            true}}) {
-    if (needs_yes && !Cage::exists()) continue;
-    MergedProject it;
-    const auto noted = it.work_on("a", "mine\n");
-    const auto seen = it.worktrees.review(noted);
-    for (const char* hook : {"commit-msg", "pre-merge-commit", "post-merge"}) {
-      it.add_hook(hook, "touch ran");
-    }
-    it.work.write("b", "2\n");
-    it.work.git({"-c", "core.hooksPath=/dev/null", "commit", "-qam", "Mine"});
-    it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git; " + brought);
-    const auto outcome = it.merge(noted, seen);
-    EXPECT_EQ(outcome.message, needs_yes ? "git_repository_untrusted: " + it.work.path().native()
-                                         : "Merged branch " + noted.branch +
-                                               " without hooks, since nobody has trusted the "
-                                               "project in the Git panel yet")
-        << brought;
-    EXPECT_FALSE(fs::exists(it.work / "ran")) << brought;
-    EXPECT_TRUE(fs::exists(it.work / "a")) << brought;
-    trust(it.work.path());
-    if (needs_yes) EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::merged);
-  }
-}
-
-TEST(WorkerMerges, NeedNoFilterWhereFilesOnlyGo) {
-  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+// Who approves is there to be asked. When a worker begins nobody may be, so his report says it.
+TEST(WorkerMerges, AskTheUserBeforeTheyGoPastHisHooks) {
   MergedProject it;
-  const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = "w"});
-  fs::remove(tree.path + "/b");
-  EXPECT_TRUE(it.worktrees.commit_all(tree.path, "Less"));
-  it.shell(
-      "cp -a .git ../copy; rm -r .git; mv ../copy .git; echo 'a filter=x' > .git/info/attributes; "
-      "git config filter.x.required true; git config filter.x.clean cat; "
-      "git config filter.x.smudge 'touch ../smudged && cat'");
-  const auto merged = it.merge({it.work.path(), tree.id, tree.path, tree.branch});
-  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
-  EXPECT_FALSE(fs::exists(it.work / "b"));
+  it.work.write("b", "2\n");
+  it.add_hook("post-checkout", "exit 1\n");
+  it.add_hook("pre-merge-commit", "touch ran\n");
+  it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git");  // to which nobody has said yes
+  const auto noted = it.work_on("a", "mine\n");
+  EXPECT_THAT(noted.missed, HasSubstr("\"post-checkout\" hasn't run"));
+  it.shell("git commit -qam Mine");
+  const auto seen = it.worktrees.review(noted);
+  const std::string before = it.work.git({"rev-parse", "main", noted.branch});
+  const auto asked = it.merge(noted, seen, "A note");
+  EXPECT_EQ(asked.kind, MergeOutcome::Kind::blocked);
+  EXPECT_EQ(asked.message, "git_repository_untrusted: " + it.work.path().native());
+  EXPECT_EQ(it.work.git({"rev-parse", "main", noted.branch}), before);
+  EXPECT_EQ(trust_report(PanelGit(it.work.path()))["state"], "trust_required");
+
+  EXPECT_FALSE(fs::exists(it.work / "ran"));
+  trust(it.work.path());
+  EXPECT_EQ(it.merge(noted, seen, "A note").kind, MergeOutcome::Kind::merged);
+  EXPECT_TRUE(fs::exists(it.work / "ran"));
 }
 
 TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {

@@ -347,6 +347,14 @@ TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
   repository_.git({"switch", "-q", "main"});
   repository_.git({"config", "core.hooksPath", ".githooks"});
   const Json wish = {{"sessionId", "s"}, {"baseRef", "pr"}};
+  // The project's own ones run once the user has said yes to them, which he hasn't to a copy.
+  run({.program = "sh",
+       .arguments = {"-c", "cp -a .git copy; rm -r .git; mv copy .git"},
+       .directory = repository_.path()});
+  EXPECT_EQ(call("worktree_bind_session", wish),
+            "repository_untrusted: git_repository_untrusted: " + repository_.path().native());
+  EXPECT_FALSE(std::filesystem::exists(files_ / "ours"));
+  trust(repository_.path());
   const Json bound = call("worktree_bind_session", wish);
   const std::string path(*bound["workspacePath"].text());
   EXPECT_TRUE(std::filesystem::exists(files_ / "ours"));

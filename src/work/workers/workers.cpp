@@ -151,6 +151,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
                                   .branch = view.branch.value_or(view.title),
                                   .base_ref = filled(request.base_ref)});
     worker.it.set_worktree(*worktree);
+    worker.missed = worktree->missed;
   }
   const StoredWorker stored = worker.it;
   const WorkerSummaryView made = view;
@@ -621,9 +622,9 @@ void Workers::run(const std::string& id) {
   StoredWorker worker = workers_.lock()->at(id).it;
   finish(worker.view, last);
   // These wait, so nothing may be locked.
-  std::string left;
+  std::string left = std::exchange(workers_.lock()->at(id).missed, "");
   if (const auto tree = worker.worktree()) {  // he is done all the same
-    attempt("workers", "", [&] { left = worktrees_.take_out_others(*tree); });
+    attempt("workers", "", [&] { left += worktrees_.take_out_others(*tree); });
   }
   left += tell_uncommitted(worker.view);
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {

@@ -116,6 +116,7 @@ class Workers {
     StoredWorker it;
     WorkerTranscript transcript;
     std::string errand;  // on which it works, if any
+    std::string missed;  // in its working tree, until its report says so
     bool is_stopping = false;
     bool is_busy = false;  // with its prompts
     Task<> run;            // from its first prompt until it is over

@@ -10,6 +10,7 @@
 #include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
+#include "changes/git/trust.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_commits.h"
 #include "work/chief/coordinator/chief_coordinator.h"
@@ -110,7 +111,7 @@ BatchApprovalResult ChiefCoordinator::resolve_approvals(const std::vector<std::s
       const auto given = filled(note);
       it.approval().decision_note = it.approval().status == Status::approved && given
                                         ? *given + "\n" + it.message
-                                        : it.message;
+                                        : question_in_words(it.message);
       store_.change(ledger::finish_approval, it.finished);
     } catch (const std::exception& failure) {
       // Whatever was done is known to git, and the user looks at it again.
@@ -251,7 +252,8 @@ void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& n
 
   MergeOutcome outcome = worktrees_.merge(
       *it.tree, WorktreeReview{review->source_oid, review->target_ref}, {it.run->title, note});
-  outcome.message += others;
+  // The application takes a question as a whole.
+  (is_question(outcome.message) ? it.approval().summary : outcome.message) += others;
   switch (outcome.kind) {
     case MergeOutcome::Kind::merged:
       store_.change(ledger::checkpoint_merge, it.approval().id, it.epoch, outcome.commit);

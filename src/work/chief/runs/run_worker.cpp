@@ -52,6 +52,7 @@ std::optional<WorkerWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& c
   tree.id = made.id;
   tree.path = made.path;
   tree.branch = made.branch;
+  others = made.missed;
   return tree;
 }
 
@@ -143,7 +144,7 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
   if (!chief_.begin_worker(run.id)) return finish();
   tell(run.id);
   std::optional<WorkerWorktree> tree;
-  std::string others;  // what they have done there before, in words
+  std::string others;  // what they have done there before, or not done, in words
   try {
     const auto lead = sessions_.workspaces().find_assistant_workspace(run.lead_assistant_id);
     try {

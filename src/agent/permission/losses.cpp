@@ -1,6 +1,7 @@
 #include "agent/permission/losses.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <ranges>
 #include <system_error>
@@ -19,6 +20,7 @@
 #include "base/text/joined_briefly.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
+#include "search/files/ignore_rules.h"
 
 namespace brask {
 
@@ -100,9 +102,12 @@ class Keeping {
 
   bool is_passing(const path& file) {
     const bool is_of_git = git_ && is_within(file, git_->top);
-    if (is_of_git && (keeps_nothing_ || !lost_with(file))) return false;
+    const auto unkept = is_of_git ? lost_with(file) : std::nullopt;
+    if (is_of_git && (keeps_nothing_ || !unkept)) return false;
     for (path at = file; at != project_ && at.has_relative_path(); at = at.parent_path()) {
-      if (is_of_git ? is_made_again(at) : is_cache(at)) return true;
+      if (is_cache(at)) return true;
+      const bool is_of_build = unkept && is_made_again(at);
+      if (is_of_build && (is_within(at, *unkept) || ignores_all_in(at))) return true;
     }
     std::error_code error;
     const bool is_cached = std::ranges::find(file, path(".cache")) != file.end();
@@ -129,6 +134,16 @@ class Keeping {
   }
 
  private:
+  // As by "build/*". Who ignores just "vendor/a.csv" may have written all that is in "vendor".
+  bool ignores_all_in(const path& folder) {
+    const auto [known, is_new] = ignores_all_in_.try_emplace(folder);
+    if (is_new) {
+      const std::string any = folder / "any name";
+      known->second = search::IgnoreRules::around(any).git_ignores(any, false).value_or(false);
+    }
+    return known->second;
+  }
+
   static bool goes_whole(const path& folder, const Losses& lost) {
     std::error_code error;
     for (fs::recursive_directory_iterator it(folder, error), end; !error && it != end;
@@ -142,6 +157,7 @@ class Keeping {
   const FindLeftOut& find_left_out_;
   const std::optional<GitDirectories> git_;
   std::optional<LeftOut> left_out_;
+  std::map<path, bool> ignores_all_in_;
   bool keeps_nothing_ = !git_, loses_repository_ = false;
 };
 

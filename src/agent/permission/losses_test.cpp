@@ -24,14 +24,14 @@ struct LossesTest : testing::Test {
           "data/3.csv", "data/only.csv", "data/kept.db"}) {
       project.write(file, "1\n");
     }
-    project.write(".gitignore", "data/\n.env\nbuild/\n.gradle/\n*.jks\n");
+    project.write(".gitignore", "data/\n.env\nbuild/\nobj/*\n.gradle/\n*.jks\n");
   }
 
   Losses lost(const std::string& line, const std::string& folder = "") {
     const auto left_out = [&](const fs::path& top) {
       if (is_refused) throw Failure("dubious ownership");
-      return LeftOut{top / "data",    top / ".env",        top / "build",
-                     top / ".gradle", top / "release.jks", top / "lib"};
+      return LeftOut{top / "data",    top / ".env",         top / "build", top / "obj/a",
+                     top / ".gradle", top / "vendor/a.jks", top / "dist"};
     };
     const ExecShellIntent command{line, ""};
     const std::string root = project.path().native() + folder;
@@ -140,26 +140,28 @@ TEST_F(LossesTest, LooksIntoSubmodules) {
   other.write("b", "1\n");
   other.write(".gitignore", "*.csv\n");
   other.commit();
-  project.add_submodule(other, "lib");
+  project.add_submodule(other, "dist");
   project.commit();
-  project.write("lib/a", "his line\n");
-  project.write("lib/new", "his file\n");
-  project.write("lib/only.csv", "his table\n");
-  const std::string a = "lib/a", both = "lib/a, lib/new";
+  project.write("dist/a", "his line\n");
+  project.write("dist/new", "his file\n");
+  project.write("dist/only.csv", "his table\n");
+  const std::string a = "dist/a", both = "dist/a, dist/new";
   for (const auto& [line, expected] :
        Cases{{"git submodule update", ""},
              {"git submodule update --force", a},
-             {"git submodule --quiet update -f lib", a},
+             {"git submodule --quiet update -f dist", a},
              {"git submodule foreach git checkout .", both},
              {"git submodule foreach --recursive 'git checkout .'", both},
-             {"git submodule deinit -f --all", both + ", lib/only.csv"},
+             {"git submodule deinit -f --all", both + ", dist/only.csv"},
              {"git submodule deinit --all", ""},
              {"git reset --hard --recurse-submodules", a},
              {"git submodule status", ""}}) {
-    EXPECT_EQ(names(line), expected) << line;
+    const Losses found = lost(line);
+    EXPECT_EQ(named_briefly(found, project.path()), expected) << line;
+    for (const auto& [file, loss] : found) EXPECT_FALSE(loss.is_passing) << line;
   }
   // Which may also clean the project, for all that anybody reads.
-  EXPECT_TRUE(lost("git submodule foreach git clean -fdx").contains(project / "lib/only.csv"));
+  EXPECT_TRUE(lost("git submodule foreach git clean -fdx").contains(project / "dist/only.csv"));
 }
 
 // Nobody would ever come to the end of these.
@@ -206,9 +208,11 @@ TEST_F(LossesTest, KnowsWhatCommitsBring) {
 
 TEST_F(LossesTest, NamesLastWhatProgramsMakeAgain) {
   for (int i = 0; i < 9; ++i) project.write("build/" + std::to_string(i), "1");
-  for (const char* file : {".gradle/a", "release.jks"}) project.write(file, "1");
-  EXPECT_EQ(names("git clean -fdX"), ".env, data, release.jks and 2 others");
-  EXPECT_EQ(names("git clean -fdx -e data"), ".env, release.jks, build, .gradle");
+  for (const char* file : {".gradle/a", "vendor/a.jks"}) project.write(file, "1");
+  EXPECT_EQ(names("git clean -fdX"), ".env, data, vendor/a.jks and 2 others");
+  EXPECT_EQ(names("git clean -fdx -e data"), ".env, vendor/a.jks, build, .gradle");
+  project.write("obj/a", "1");
+  EXPECT_EQ(names("rm obj/* vendor/*"), "vendor/a.jks, obj/a");
 }
 
 // Programs of which nobody knows what they do may write each file that they are given.

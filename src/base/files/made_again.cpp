@@ -47,6 +47,7 @@ bool is_made_again(const fs::path& place) {
       ".terraform", ".expo",    ".tox",       "DerivedData"};
   std::error_code error;
   if (!fs::is_directory(fs::symlink_status(place, error))) return is_compiled(place);
+  if (fs::exists(place / ".git", error)) return false;  // such as a submodule
   return is_cache(place) || has_file(place, "pyvenv.cfg") || has_file(place, "CMakeCache.txt") ||
          std::ranges::find(kOfBuilds, place.filename().native()) != std::end(kOfBuilds);
 }

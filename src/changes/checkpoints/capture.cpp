@@ -294,6 +294,7 @@ class Capture {
     return last.checkpoint_commit && known_.has_all() &&
            last.workspace_path == now_.workspace_path && last.git_head == now_.git_head &&
            last.git_branch == now_.git_branch && last.under_way == now_.under_way &&
+           last.parked == now_.parked &&
            std::ranges::equal(last.files, now_.files, {}, identity, identity) &&
            std::ranges::equal(last.omissions, now_.omissions, {}, omission, omission);
   }

@@ -82,10 +82,10 @@ void note_git(CheckpointSnapshot& snapshot, const GitDirectories& git,
   for (const auto& [command, commit] : git.under_way()) {
     snapshot.under_way.emplace_back(trim(std::string(command) + " " + commit));
   }
+  snapshot.parked = parked_in(snapshot.workspace_path);
 }
 
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags) {
-  snapshot.parked = parked_in(snapshot.workspace_path);
   const Output told = run_git(
       snapshot.workspace_path,
       {"for-each-ref", "--format=%(objectname) %(refname:lstrip=1)", "refs/heads", "refs/tags"});

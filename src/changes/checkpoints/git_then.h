@@ -1,5 +1,5 @@
-// What git is at in a working tree: the commit, the branch, and what it has under way, such as a
-// merge. Files and the index of one moment mean something else at another.
+// What git is at in a working tree: the commit, the branch, what it has under way, such as a merge,
+// and what is parked. Files and the index of one moment mean something else at another.
 #pragma once
 
 #include <cstddef>
@@ -18,7 +18,7 @@ void note_git(CheckpointSnapshot& snapshot);
 // The same for who has asked git for the commit.
 void note_git(CheckpointSnapshot& snapshot, const GitDirectories& git,
               std::optional<std::string> head);
-// The same of the branches, tags and stash of its repository, without the tags if there are more.
+// The same of the branches and tags of its repository, without the tags if there are more.
 void note_names(CheckpointSnapshot& snapshot, std::size_t most_tags = SIZE_MAX);
 // Notes what is staged in the working tree around a workspace that is only a part of it.
 void note_staged(CheckpointSnapshot& snapshot, const std::filesystem::path& top);

@@ -77,6 +77,26 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
   return changed;
 }
 
+Parked taken_from_stash(const CheckpointSnapshot& then, const RetiredWork& work) {
+  Parked taken;
+  // Git tells only when the stash has changed last.
+  const std::uint64_t last_change = parked_at(then.workspace_path);
+  for (const std::string& entry :
+       without_parked(then.parked.value_or(Parked()), parked_in(then.workspace_path))) {
+    std::uint64_t since = then.whole_until(), at = last_change;
+    for (const CheckpointSnapshot& it : work.moments) {
+      if (!it.parked) continue;
+      if (!without_parked({entry}, *it.parked).empty()) {
+        at = std::min(at, it.captured_at_ms);
+        break;
+      }
+      since = it.whole_until();
+    }
+    if (work.ran_unseen(at < last_change ? since : at, at)) taken.push_back(entry);
+  }
+  return taken;
+}
+
 void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& stood,
                 std::map<std::string, std::string>& left, const fs::path& undo) try {
   const auto& moments = work.moments.empty() ? work.staged : work.moments;

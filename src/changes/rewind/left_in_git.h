@@ -1,4 +1,5 @@
-// What the turns that go have left in git beside commits: branches and tags, and what is staged.
+// What the turns that go have left in git beside commits: branches and tags, what is parked, and
+// what is staged.
 #pragma once
 
 #include <filesystem>
@@ -6,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/git/parked.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
 
@@ -16,6 +18,9 @@ namespace brask {
 // aren't told here.
 Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& now,
                       const RetiredWork& work);
+
+// What was parked then, and commands of the turns have taken from the stash.
+Parked taken_from_stash(const CheckpointSnapshot& then, const RetiredWork& work);
 
 // Gives the index back what it had of files of which the turns have staged something else, or
 // nothing. From what others have staged of files that have gone back the same is taken out; `stood`

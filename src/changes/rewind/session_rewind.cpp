@@ -296,9 +296,6 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       files.plan.left.merge(changed_names(then, now, files.work));
     });
   }
-  const bool may_have_parked = with_files && way.checkpoint && !files.work.unseen.empty();
-  const std::uint64_t parked = may_have_parked ? parked_at(way.checkpoint->workspace_path) : 0;
-  const bool has_parked = may_have_parked && files.work.ran_unseen(parked, parked);
 
   if (metadata) {
     plan.files = cut_stored_history(plan.session_dir, *metadata, turns.stored, done.target.index,
@@ -310,6 +307,14 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   if (history) plan.leaf = leaf_before(*history, way.cut.gone);
   const CancelShield shield;
+  if (with_files && way.checkpoint && !files.work.unseen.empty()) {
+    const CheckpointSnapshot& then = way.checkpoint->snapshot;
+    // First, since nobody comes back to this once the turns are gone. What a command has taken from
+    // the stash goes from the files as well.
+    attempt("changes", "Not all is parked again",
+            [&] { park_again(then.workspace_path, taken_from_stash(then, files.work)); });
+    files.plan.left.merge(changed_stash(then));
+  }
   const auto back = carry_out(std::move(plan), std::move(files), request.is_strict, done);
   if (done.stuck) return done;
   lock.reset();
@@ -317,14 +322,6 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", step);
   };
-  if (may_have_parked) {
-    tidy_up([&] {
-      const CheckpointSnapshot& then = way.checkpoint->snapshot;
-      // What a command has taken from the stash is gone from the files as well.
-      if (has_parked && then.parked) park_again(then.workspace_path, *then.parked);
-      done.left.merge(changed_stash(then));
-    });
-  }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
   // Edits of turns that are gone aren't up for review any more.

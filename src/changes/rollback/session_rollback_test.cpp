@@ -475,6 +475,24 @@ TEST_F(RollbackTest, BringsBackWhatWasParked) {
   EXPECT_TRUE(done["unrestoredReasons"].is_null()) << write_json(done);
   EXPECT_EQ(read_file(work / "part/file"), "0");
   EXPECT_EQ(in_shell(look), before);
+  // He has parked more since. Where somebody else is at work there, the answer says what helps.
+  const fs::path lock = work / ".git/refs/stash.lock";
+  for (const std::uint32_t index : {1, 2}) {
+    const std::string turn = "t" + std::to_string(index);
+    capture(index, TurnCheckpointBoundary::before_turn);
+    {
+      const auto command = recorder().watch({id, turn, index + 1, "ExecCommand"});
+      in_shell("git stash clear");
+    }
+    capture(index, TurnCheckpointBoundary::after_turn);
+    save(index);
+    in_shell("echo more > part/file; git stash -q");
+    if (index == 1) work.write(lock, "");
+    const Json told = rewind(turn, RewindWorkspaceScope::conversation_and_workspace);
+    EXPECT_EQ(write_json(told).find(way) != std::string::npos, index == 1) << write_json(told);
+    if (fs::remove(lock)) in_shell(way);
+    EXPECT_THAT(in_shell(look), testing::HasSubstr(before));
+  }
 }
 
 // Git wouldn't write over a file that is back.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/json_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
@@ -134,6 +135,7 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
     ids.emplace_back(id_of(files.back().committed));
   }
   const Blobs texts(index.top, ids);
+  const bool is_merging = !git_directories(index.top)->under_way().empty();
   auto text = texts.texts().begin();
   std::set<std::string> unclear;
   for (const auto& [path, gone, entry, committed] : files) {
@@ -144,9 +146,10 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
     const bool has_text = now.exists && now.content != "";
     if (has_text && (!rest || has_collisions)) unclear.insert(path);
     if (!rest || is_same(*rest, now)) continue;
-    if (index.settled.contains(path)) {
+    const bool is_committed = is_same(*rest, then);
+    if (index.settled.contains(path) && (is_merging || !is_committed)) {
       before[path] = Index::kConflict;
-    } else if (!rest->exists || is_same(*rest, then) || (!then.exists && rest->content == "")) {
+    } else if (!rest->exists || is_committed || (!then.exists && rest->content == "")) {
       before[path] = "";
     } else if (const auto& left = rest->link ? rest->link : rest->content) {
       const bool can_run = rest->mode ? (*rest->mode & kRunnable) != 0 : entry.starts_with("1007");

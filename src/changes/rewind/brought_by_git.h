@@ -16,7 +16,10 @@ namespace brask {
 
 class BroughtByGit {
  public:
-  BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from, const CheckpointSnapshot& to);
+  // `now` tells whether a merge or the like that was under way has brought anything: what no commit
+  // has concluded hasn't.
+  BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from, const CheckpointSnapshot& to,
+               const CheckpointSnapshot& now);
 
   // A command that calls git changes a file in three steps: from what it held to what the commit
   // had, from there to what has come, and on. Only the second is the doing of others. Adds the

@@ -410,9 +410,13 @@ class Planner {
   }
 
   // A file may have been in conflict before somebody has settled that. Its marks alone would pass
-  // for text, and be committed.
+  // for text, and be committed. The index has the conflict again only if it had it then.
   void keep_what_was_settled() {
     if (work_.moments.empty() || !work_.moments.back().under_way.empty()) return;
+    FilePaths open_then;
+    for (const CheckpointFileRecord& it : work_.moments.front().files) {
+      if (it.in_conflict) open_then.insert(it.path);
+    }
     std::optional<Index> index;
     for (const std::string& path : written()) {
       const FileChange& change = changes_.at(path);
@@ -423,8 +427,8 @@ class Planner {
       if (has_marks(readable_file(work_.workspace / path).value_or(""))) continue;
       if (!index)
         index.emplace(work_.workspace);  // "git stash pop" leaves conflicts without a merge
-      const bool is_open = index->of(path) == Index::kConflict;
-      if (!is_open && !index->settled.contains(path)) leave(path, "Its conflict was settled since");
+      const bool is_known = index->of(path) == Index::kConflict || index->settled.contains(path);
+      if (!is_known || !open_then.contains(path)) leave(path, "Its conflict was settled since");
     }
   }
 

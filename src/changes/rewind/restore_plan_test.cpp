@@ -1101,6 +1101,41 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   }
 }
 
+// What git had begun there has come to no commit, so the command has only changed files.
+TEST_F(Restore, TakesBackAMergeThatSomebodyHasQuit) {
+  struct Case {
+    std::string command, then;
+    bool is_settled_by_user = false;
+  };
+  for (const auto& [command, then, is_settled_by_user] :
+       std::vector<Case>{{"merge"},
+                         {"merge", "git commit -qm His"},
+                         {"merge", "", true},
+                         {"cherry-pick"},
+                         {"cherry-pick", "git commit -qm His"}}) {
+    in_shell(
+        "rm -rf * .git; git init -qb main; git config user.name A; git config user.email a@b; "
+        "seq 9 > f; git add .; git commit -qm 1; git switch -qc side; sed -i 5s/$/theirs/ f; "
+        "echo > new; git add .; git commit -qm 2; git switch -q main; sed -i 5s/$/ours/ f; "
+        "git commit -qam 3");
+    const auto before = capture("then");
+    in_shell("git " + command + " side || :");
+    const auto begun = capture("begun");
+    in_shell("sed -i '/[<=>]/d' f; git add .; git " + command + " --quit; " + then);
+    RetiredWork done = since(before);
+    done.moments.insert(done.moments.begin() + 1, begun);
+    if (is_settled_by_user) done.unseen.front().end = begun.captured_at_ms;
+    RestorePlan plan = plan_restore(done);
+    go_back(done, plan);
+    // Nobody knows that this one isn't what was picked.
+    const bool stays = command != "merge" && !then.empty();
+    EXPECT_EQ(left_by(plan), stays ? FilePaths{"f"} : FilePaths()) << command << then;
+    if (stays) continue;
+    EXPECT_EQ(in_shell("git diff " + before.git_head.value()), "") << command << then;
+    EXPECT_EQ(in_shell("git status --porcelain").empty(), then.empty()) << command << then;
+  }
+}
+
 // No commit has his line.
 TEST_F(Restore, BringsBackWhatAResetHasThrownAway) {
   for (const char* text : {"1\n2\n3\n4\n5\n", "1\n2\n3\n4\n5 more\n"}) {

@@ -196,7 +196,7 @@ class Timeline {
   // those that the next has left out.
   void add_between(std::size_t at, std::size_t end) {
     const CheckpointSnapshot &from = work_.moments[at], &to = work_.moments[at + 1];
-    BroughtByGit brought(history_, from, work_.moments[end]);
+    BroughtByGit brought(history_, from, work_.moments[end], work_.moments.back());
     const std::string told = end == at + 1 ? changes_[at] : trees_->changes(at, end);
     const auto counts = [&](const std::string& path) {
       return !is_left_out(at, path) && !is_left_out(end, path) &&

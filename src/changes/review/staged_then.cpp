@@ -6,6 +6,7 @@
 
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -36,12 +37,23 @@ void give_back_texts(const Index& index, const std::string& store, const Staged&
          {.changes = true, .input = stream + "done\n"});
 }
 
+// Whether something is under way in a working tree that wasn't so at that moment, such as a merge.
+bool has_begun_since(const CheckpointSnapshot& then, const Index& index) {
+  CheckpointSnapshot now{.workspace_path = index.top};
+  note_git(now, git_directories(index.top).value(), index.head);
+  return !now.under_way.empty() &&
+         (now.under_way != then.under_way || now.git_head != then.git_head);
+}
+
 }  // namespace
 
 Staged staged_before(const Index& index, const std::vector<CheckpointSnapshot>& moments,
                      const WhoStaged& whose, EditsOfFiles& edits, std::set<std::string>& unclear) {
   Staged then;
   if (moments.empty() || moments.front().index_of() != index.top) return then;
+  // What a merge has staged has to be in its commit, whoever has begun it: else that would take it
+  // back for everybody.
+  const bool is_of_merge = has_begun_since(moments.front(), index);
   std::map<std::string, std::vector<const CheckpointFileRecord*>> seen;  // by moments
   for (const auto& [path, entry] : index.staged) seen[path];
   for (std::size_t at = 0; at < moments.size(); ++at) {
@@ -75,7 +87,7 @@ Staged staged_before(const Index& index, const std::vector<CheckpointSnapshot>& 
       const std::string before = files[at] ? files[at]->in_index() : "";
       const std::uint64_t begin = moments[at].captured_at_ms;
       if (before != after && entry == after) {
-        const Whose by = whose(top / path, begin, end);
+        const Whose by = is_of_merge ? Whose::others : whose(top / path, begin, end);
         if (by == Whose::unclear && !now.empty()) unclear.insert(path);
         if (by == Whose::turns) {
           entry = before;

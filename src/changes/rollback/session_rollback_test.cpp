@@ -1192,9 +1192,9 @@ TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
            {notes, "git add -A", "true", "?? notes"},
            {"sed -i s/1/2/ f; git stash -q; sed -i s/1/3/ f; git commit -qam 3; git stash pop -q",
             "echo settled > f; git add f", "true", "UU f"},
-           {"git checkout -qb side; sed -i s/1/2/ f; git commit -qam 2; git checkout -q main; "
-            "sed -i s/1/3/ f; git commit -qam 3",
-            "git merge -q side", "true", "UU f", false}}) {
+           {"git checkout -qb side; sed -i s/1/2/ f; echo > theirs; git add -A; git commit -qm 2; "
+            "git checkout -q main; sed -i s/1/3/ f; git commit -qam 3",
+            "git merge -q side", "true", "UU f\nA  theirs", false}}) {
     for (const bool goes_back : {false, true}) {
       if (goes_back && !it.can_go_back) continue;
       const auto in_shell = [&](const std::string& line) {

@@ -475,8 +475,11 @@ class Timeline {
     const std::uint64_t written = next.written_at_ms;
     const bool tells = next.path == last.path && since < written;
     const std::uint64_t until = tells ? std::min(at, written + kClockTick) : at;
-    // Agents of other programs write when they like, and tell of it.
-    const auto has_left = [&](const TurnStep& it) { return it.after == next.text; };
+    // Agents of other programs write when they like, and tell of it. Where the file gets that text
+    // again later it may be somebody else's doing, such as what he has taken from his stash.
+    const auto has_left = [&](const TurnStep& it) {
+      return it.after == next.text && since <= it.end() + kClockTick;
+    };
     const bool is_told = next.exists() && !work_.untold.empty() &&
                          !work_.ran_beside(next.path, since, until) &&
                          std::ranges::any_of(of_file(work_.edits, next.path), has_left);

@@ -513,6 +513,32 @@ TEST_F(RollbackTest, LeavesWhatTheUserHasPutAsideToHisStash) {
   EXPECT_EQ(read_file(work / "part/new"), "agent's\nand his");
 }
 
+// What he has parked has lines of his that are older than the turn, and a server of the turn runs.
+TEST_F(RollbackTest, TakesNoReturnOfATextForTheDoingOfTheTurn) {
+  work.write("f", "1\n2\n3\n4\n5\n");
+  work.commit();
+  const std::string his = "1\nhis\n3\n4\n5\n", both = "1\nhis\n3\nagent\n5\n";
+  work.write("f", his);
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
+  pause();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("f", both);
+  record(0, {"f", {.exists = true, .content = his}, {.exists = true, .content = both}});
+  jobs = {{now_ms(), 0}};
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  pause();
+  work.git({"-c", "user.name=A", "-c", "user.email=a@b", "stash", "-q"});
+  capture(1, TurnCheckpointBoundary::before_turn);
+  capture(1, TurnCheckpointBoundary::after_turn);
+  save(1);
+  pause();
+  work.git({"stash", "pop", "-q"});
+  jobs.front().end_ms = now_ms();
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "f"), his);
+}
+
 // An agent replaces a key by deleting the file first. Nobody else may read the old one either.
 TEST_F(RollbackTest, GivesAFileThePermissionsThatItHad) {
   for (const bool is_rejected : {true, false}) {

@@ -14,6 +14,7 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
+#include "changes/review/left_in_stash.h"
 #include "changes/review/staged.h"
 
 namespace brask {
@@ -29,6 +30,7 @@ class CommittedEdits::Tree {
   // git wasn't asked; so with the next.
   bool has_changed(const fs::path& place, std::uint64_t since_ms) {
     if (history_.is_empty()) return false;
+    since_ms_ = std::min(since_ms_, since_ms);
     const std::string then(history_.commit_at(since_ms / 1000));
     if (then == now()) return false;
     const auto [known, is_new] = changed_.try_emplace(then);
@@ -36,7 +38,8 @@ class CommittedEdits::Tree {
     return known->second.contains(place);
   }
 
-  // What the commit has of a file; nothing where that is as it stands there.
+  // What the commit has of a file; nothing where that is as it stands there, and nothing of it is
+  // parked.
   std::optional<FileState> other_text(const fs::path& place) {
     const auto [known, is_new] = texts_.try_emplace(place);
     has_questions_ |= is_new;
@@ -50,6 +53,7 @@ class CommittedEdits::Tree {
     // Windows ask often, and this looks at all files of the tree.
     if (!texts_.empty() && !differ_) {
       differ_ = files_of(differences({"diff", "--no-renames", now()}));
+      differ_->merge(parked_since(top_, since_ms_));
     }
     for (auto& [place, text] : texts_) {
       const auto moved = moved_.find(place);
@@ -97,6 +101,7 @@ class CommittedEdits::Tree {
   const fs::path top_;
   const HistoryLog history_;
   std::map<std::string, std::set<fs::path>> changed_;   // since these commits
+  std::uint64_t since_ms_ = UINT64_MAX;                 // the earliest time that was asked about
   std::optional<std::set<fs::path>> differ_;            // from the current one
   std::map<fs::path, fs::path> moved_;                  // where it has files of an earlier one
   std::map<fs::path, std::optional<FileState>> texts_;  // which it has, where they differ

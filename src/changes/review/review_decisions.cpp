@@ -248,6 +248,31 @@ void leave_unsettled(Rejection& all) {
   }
 }
 
+// Files stay that have none of the edits as long as these are parked: they would come back with
+// nobody to look at them.
+void leave_parked(Rejection& all, std::uint64_t since_ms) {
+  std::map<fs::path, std::set<fs::path>> parked;  // by the trees
+  for (auto& [place, file] : all.files) {
+    // What an agent has parked itself is on record.
+    if (!file.stays.empty() || !is_same(file.wanted, file.present) ||
+        has_same_content(file.present, file.edits.back().after)) {
+      continue;
+    }
+    const fs::path top = top_of(place);
+    if (top.empty()) continue;
+    const auto [known, is_new] = parked.try_emplace(top);
+    if (is_new) {
+      attempt("changes", "Nobody knows what is parked",
+              [&] { known->second = parked_since(top, since_ms); });
+    }
+    if (!known->second.contains(place)) continue;
+    file.stays = fill_in(
+        "The changes of file '{}' are parked in Git, by \"git stash\" or until a rebase ends. "
+        "Bring them back or drop them there first",
+        place.string());
+  }
+}
+
 // Gives the files what they are to hold, but for those that somebody has just changed. What has
 // gone back is to be noted, whoever stops waiting: the shield is up from then on. `note` does so as
 // the last step.
@@ -479,7 +504,10 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
   all.steps = review.steps_since(first == all.noted.steps.end() ? edits.front()->time_ms()
                                                                 : first->begun_at_ms);
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
-  if (!all.machine) leave_unsettled(all);
+  if (!all.machine) {
+    leave_unsettled(all);
+    leave_parked(all, edits.front()->time_ms());
+  }
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {
     for (auto& [place, file] : files) {

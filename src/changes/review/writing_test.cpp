@@ -713,6 +713,7 @@ TEST_F(WritingTest, AcceptsWhatAnybodyCommits) {
            {"git checkout -qb new; git commit -qam 2; git checkout -q main; echo > g", false},
            {"echo > g; git add g; git commit -q --amend -m 2", false},
            {"git commit -qam 2; git reset -q HEAD~", false},
+           {"git stash -q; sed -i s/5/theirs/ f; git commit -qam 2", false},
            {"git checkout -q -b new; git commit -q --allow-empty -m 2; git rebase -q --autostash "
             "main",
             false}}) {
@@ -733,7 +734,7 @@ TEST_F(WritingTest, AcceptsWhatAnybodyCommits) {
         in_shell(line);
       }
       EXPECT_EQ(reviews.open(scope).edits_of(chat).empty(), is_by_agent && is_committed) << chat;
-      if (text("f") != first) write("f", first);
+      if (text("f") != first) leave("f", first);
       edit(both);
       reject_uncommitted(chat);
       EXPECT_EQ(text("f"), is_committed ? first : in_shell("seq 5")) << chat;
@@ -870,6 +871,22 @@ TEST_F(WritingTest, LeavesAConflictThatHasComeSinceTheEdit) {
     in_shell("git merge --abort");
     EXPECT_EQ(reject("f", chat), in_shell("seq 5"));
   }
+}
+
+// Else all would be there again, and nobody would look at it any more.
+TEST_F(WritingTest, TakesNothingBackThatIsParked) {
+  in_shell(
+      "git init -q; git config user.name A; git config user.email a@b; seq 5 > f; git add f; "
+      "git commit -qm 1");
+  {
+    const auto watch = begin("Edit");
+    for (const char* const name : {"f", "new"}) watch->name(name);
+    in_shell("sed -i s/3/agent/ f; echo > new");
+  }
+  in_shell("git stash -qu");
+  EXPECT_EQ(reject("f") + reject("new"), "refusedrefused");
+  in_shell("git stash pop -q");
+  EXPECT_EQ(reject("f") + reject("new"), in_shell("seq 5") + "none");
 }
 
 TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {

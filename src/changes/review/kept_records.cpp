@@ -6,6 +6,7 @@
 #include "base/files/copy_file.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "changes/review/file_state.h"
 #include "changes/review/turn_steps.h"
 
@@ -90,9 +91,14 @@ std::vector<OperationRecord> exchange_decided(OpenReview& review, const std::str
       if (is_same) step.is_gone = !decided->are_back;
     }
   }
-  noted.save(review.directory());
+  // See reject(): nothing that is up for review may count as gone.
+  if (decided->are_back) noted.save(review.directory());
   session.undo_id = other.filename();
   review.save();
+  if (!decided->are_back) {
+    attempt("changes", "What was rejected counts as the turns'",
+            [&] { noted.save(review.directory()); });
+  }
   return decided->are_back ? std::move(decided->edits) : std::vector<OperationRecord>();
 }
 

@@ -18,7 +18,7 @@ void note_decided(const OpenReview& review, std::vector<OperationRecord> edits,
 
 // Gives that back as far as it's about these files, or takes it away once more, and notes the way
 // back for another undo. The result has the edits that are up for review again. Does nothing where
-// nothing was noted.
+// nothing was noted. Throws Failure or std::system_error.
 std::vector<OperationRecord> exchange_decided(OpenReview& review, const std::string& session_id,
                                               const std::set<std::filesystem::path>& files,
                                               const std::filesystem::path& kept,

@@ -555,11 +555,13 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
     if (!all.machine && !files.empty()) {
       std::ranges::move(unstage_edits(all), std::back_inserter(rejected.remarks));
     }
-    if (!files.empty()) {
-      all.noted.save(review.directory());
-      session.undo_id = all.scope.id;
-    }
+    if (!files.empty()) session.undo_id = all.scope.id;
     review.save();
+    // Only now that it's decided: what is taken out of a file twice does no harm, but who goes back
+    // leaves what counts as gone.
+    if (files.empty()) return;
+    attempt("changes", "What was rejected counts as the turns'",
+            [&] { all.noted.save(review.directory()); });
   };
   std::optional<CancelShield> shield;
   take_back(all, shield, note);
@@ -656,11 +658,9 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
     } catch (const std::exception& failure) {
       done.reasons.emplace("git index", failure.what());
     }
-    attempt("changes", "What was rejected counts as the user's", [&] {
-      for (const auto& it : exchange_decided(review, session_id, done.names, kept, other)) {
-        events.emit("snapshot://recorded", summary_of(it));
-      }
-    });
+    for (const auto& it : exchange_decided(review, session_id, done.names, kept, other)) {
+      events.emit("snapshot://recorded", summary_of(it));
+    }
   };
   return undos.bring_back(session_id, undo_id, finish,
                           ReviewFiles::edits_path(review.directory(), session_id));

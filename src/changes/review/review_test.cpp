@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -22,6 +23,7 @@
 #include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
+#include "changes/review/turn_steps.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -292,6 +294,37 @@ TEST_F(ReviewTest, TakesBackTheHalfThatAKilledDaemonHasDone) {
   std::ofstream(daemon.root / "f0") << "more";
   daemon.call("get_session_files");
   EXPECT_EQ(all(), (std::map<std::string, int>{{"more", 1}, {"user", kFiles - 1}}));
+}
+
+// Who goes back later would leave the agent's lines, and nobody would hear of them.
+TEST_F(ReviewTest, CountsNothingAsGoneThatStays) {
+  for (int at = 0; at < 20; ++at) daemon.change("f" + std::to_string(at), "agent");
+  const auto fails_to_save = [&](const auto& decide) {
+    OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
+    const auto steps = TurnSteps::path(review.directory(), "s"),
+               edits = ReviewFiles::edits_path(review.directory(), "s");
+    // There is room for the shorter of both.
+    struct rlimit usual;
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const struct rlimit full { (fs::file_size(steps) + fs::file_size(edits)) / 2, usual.rlim_max };
+    const auto ignored = ::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_ANY_THROW(decide(review));
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    ::signal(SIGXFSZ, ignored);
+    const auto noted = TurnSteps::read(review.directory(), "s").steps;
+    return std::ranges::count(noted, true, &TurnStep::is_gone);
+  };
+  const auto reject = [](OpenReview& review) { return reject_file(review, "s", "f0").undo_id; };
+  EXPECT_EQ(fails_to_save(reject), 0);
+  EXPECT_EQ(daemon.content("f0"), "agent");
+  std::string id;
+  {
+    OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
+    id = reject(review);
+  }
+  fails_to_save([&](OpenReview& review) { undo(review, "s", id, daemon.events); });
+  EXPECT_EQ(daemon.content("f0"), "none");
 }
 
 TEST_F(ReviewTest, NotesWhatHasGoneBackThoughNobodyWaitsAnyMore) {

@@ -62,7 +62,7 @@ BroughtByGit::BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from
     jumps_.clear();
     renamed_.clear();
     settled_.clear();
-    whose_ = Whose::unclear;
+    come_by_ = {Whose::unclear, "Git has forgotten the commits that have changed it"};
     add(workspace, {from.head_tree.value_or(""), to.head_tree.value_or("")});
   }
   if (jumps_.empty() && from.under_way == to.under_way) return;
@@ -137,7 +137,11 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
 }
 
 FileThen BroughtByGit::add_steps(std::vector<FileStep>& steps, FileThen now, const FileThen& next,
-                                 Whose whose) {
+                                 Doer by) {
+  const auto add = [&](FileThen before, const FileThen& after, const Doer& who) {
+    steps.push_back(
+        {.before = std::move(before), .after = after, .whose = who.whose, .why = who.why});
+  };
   const bool was_half_merged = half_merged_before_.contains(now.path),
              is_half_merged = half_merged_after_.contains(next.path);
   bool is_found = false;
@@ -155,9 +159,9 @@ FileThen BroughtByGit::add_steps(std::vector<FileStep>& steps, FileThen now, con
     if (was_half_merged || now.is_same(before)) {
       before = std::move(now);
     } else {
-      steps.push_back({.before = std::move(now), .after = before, .whose = whose});
+      add(std::move(now), before, by);
     }
-    steps.push_back({.before = std::move(before), .after = after, .whose = whose_});
+    add(std::move(before), after, come_by_);
     now = std::move(after);
   }
   if (is_found || (!was_half_merged && !is_half_merged)) return now;
@@ -167,9 +171,12 @@ FileThen BroughtByGit::add_steps(std::vector<FileStep>& steps, FileThen now, con
     // Git merges only what is committed. So the command has changed the file before that, too.
     const bool is_mixed = !was_half_merged && now.exists() && now.id != committed_[now.path];
     const bool is_settled = was_half_merged && next.exists();
-    steps.push_back({.before = std::move(now),
-                     .after = next,
-                     .whose = is_settled || is_mixed ? Whose::unclear : Whose::others});
+    add(std::move(now), next,
+        is_settled || is_mixed
+            ? Doer{Whose::unclear,
+                   "It was changed in the middle of a merge, and nobody can tell "
+                   "these changes apart"}
+            : Doer());
   }
   return next;
 }

@@ -24,7 +24,7 @@ class BroughtByGit {
   // A command that calls git changes a file in three steps: from what it held to what the commit
   // had, from there to what has come, and on. Only the second is the doing of others. Adds the
   // first two on the way to `next`, if git has changed the file, and gives where they have led.
-  FileThen add_steps(std::vector<FileStep>& steps, FileThen now, const FileThen& next, Whose whose);
+  FileThen add_steps(std::vector<FileStep>& steps, FileThen now, const FileThen& next, Doer by);
 
   // Whether the file has come with it, or gone.
   bool has_come_or_gone(const std::string& path) const { return has(path, false); }
@@ -57,7 +57,7 @@ class BroughtByGit {
   FilePaths half_merged_before_, half_merged_after_;
   // Git's ids of all files in the commit at the end, where it was in the middle of that.
   std::map<std::string, std::string> committed_;
-  Whose whose_ = Whose::others;
+  Doer come_by_ = {};
 };
 
 // All files that it has changed between these moments. Throws GitError.

@@ -113,7 +113,7 @@ void tidy_index(const RetiredWork& work, const std::map<fs::path, FileState>& st
         index, moments,
         [&](const fs::path& place, std::uint64_t begin, std::uint64_t end) {
           const std::string path = place.lexically_relative(work.workspace);
-          const Whose whose = work.whose(path, begin, end);
+          const Whose whose = work.whose(path, begin, end).whose;
           const auto is_claim = [&](const TurnStep& it) {
             return it.is_claim() && begin <= it.end();
           };

@@ -108,7 +108,8 @@ class Planner {
     const std::string& now = past.path();
     if (past.is_settled)
       return leave_mixed(past, "Others have changed the same lines, and a merge has settled that");
-    if (past.has(Whose::unclear)) plan_.leave({now}, kOthersToo);
+    const auto unclear = std::ranges::find(past.steps, Whose::unclear, &FileStep::whose);
+    if (unclear != past.steps.end()) plan_.leave({now}, unclear->why);
     const auto first = std::ranges::find_if(past.steps, &FileStep::is_reverted);
     if (first == past.steps.end()) return;
     std::string home = first->before.path;

@@ -135,7 +135,7 @@ TEST(RetiredWork, KnowsNotWhoWasAtWorkOnceTheClockWasPutBack) {
     if (was_put) all.front().snapshot.started_at_ms += 1000;
     RetiredWork work{.unseen = {{0, 1}}};
     work.add(all);
-    EXPECT_EQ(work.whose("f", 0, 1), was_put ? Whose::unclear : Whose::turns);
+    EXPECT_EQ(work.whose("f", 0, 1).whose, was_put ? Whose::unclear : Whose::turns);
   }
 }
 

@@ -211,16 +211,23 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
   for (CheckpointFileRecord& it : moments.back().files) it.changed_at_ms = 0;
 }
 
-Whose RetiredWork::whose(const std::string& path, std::uint64_t begin, std::uint64_t end,
-                         bool is_on_record) const {
+Doer RetiredWork::whose(const std::string& path, std::uint64_t begin, std::uint64_t end,
+                        bool is_on_record) const {
   const auto ran = [&](const auto& it) { return it.begin < end && begin < it.end; };
   const bool ran_own = std::ranges::any_of(
       unseen, [&](const ToolSpan& it) { return ran(it) && !(is_on_record && it.is_watched); });
-  if (!ran_own && std::ranges::none_of(untold, ran)) return Whose::others;
+  if (!ran_own && std::ranges::none_of(untold, ran)) return {};
   const bool ran_beside = std::ranges::any_of(beside, [&](const AtWork& it) {
     return ran(it) && (it.folder.empty() || is_within(path, it.folder));
   });
-  return ran_beside || !ran_own ? Whose::unclear : Whose::turns;
+  if (ran_own && !ran_beside) return {Whose::turns};
+  const bool has_no_times = !moments.empty() && moments.front().captured_at_ms == 0;
+  return {Whose::unclear,
+          has_no_times ? "The clock was put back, so nobody knows who has changed it when"
+          : ran_beside ? "Somebody else was at work there at the same time, and nobody can tell "
+                         "these changes apart"
+                       : "A job or an agent may have changed it without a word, and so may "
+                         "somebody else"};
 }
 
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {

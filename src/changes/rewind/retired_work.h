@@ -22,6 +22,12 @@
 
 namespace brask {
 
+// Whose doing something is, and why nobody knows that where it's unclear.
+struct Doer {
+  Whose whose = Whose::others;
+  const char* why = "";
+};
+
 // To be filled in this order: the checkpoints, the reviews, the moments of others, the moment of
 // now. A "moment" is one of which there is a checkpoint.
 struct RetiredWork {
@@ -81,8 +87,8 @@ struct RetiredWork {
                       bool has_ended);
   // Whose doing it is what has become of a file between these times, and nobody has on record. That
   // of edited files may be there.
-  Whose whose(const std::string& path, std::uint64_t begin, std::uint64_t end,
-              bool is_on_record = false) const;
+  Doer whose(const std::string& path, std::uint64_t begin, std::uint64_t end,
+             bool is_on_record = false) const;
   // Whether an unseen tool ran between these times, or may have.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
   // Whether a tool of somebody else may have written the file.

@@ -375,7 +375,7 @@ class Timeline {
       return it.whose == Whose::others && !it.it->after.empty() && it.it->after != after.text &&
              !work_.texts.contains(it.it->after) && brought.has_changed(it.path);
     });
-    if (work_.whose(after.path, from.captured_at_ms, to.captured_at_ms) == Whose::others) {
+    if (work_.whose(after.path, from.captured_at_ms, to.captured_at_ms).whose == Whose::others) {
       std::erase_if(steps, [](const Step& it) { return it.whose == Whose::others; });
     }
     see(row, before, from.captured_at_ms, {}, &brought);
@@ -395,12 +395,12 @@ class Timeline {
   // The file has the same text as before, though git has changed it meanwhile.
   void add_put_back(Row& row, const FileThen& after, const CheckpointSnapshot& from,
                     const CheckpointSnapshot& to, BroughtByGit& brought) {
-    const Whose whose = work_.whose(after.path, from.captured_at_ms, to.captured_at_ms);
-    if (whose == Whose::others || !brought.has_changed(after.path)) return;
+    const Doer by = work_.whose(after.path, from.captured_at_ms, to.captured_at_ms);
+    if (by.whose == Whose::others || !brought.has_changed(after.path)) return;
     auto& steps = row.past.steps;
-    FileThen now = brought.add_steps(steps, *row.last, after, whose);
+    FileThen now = brought.add_steps(steps, *row.last, after, by);
     if (!now.is_same(after)) {
-      steps.push_back({.before = std::move(now), .after = after, .whose = whose});
+      steps.push_back({.before = std::move(now), .after = after, .whose = by.whose, .why = by.why});
     }
   }
 
@@ -427,7 +427,7 @@ class Timeline {
   }
 
   // The file as it was seen next, and whose doing that is, if it's on record.
-  void see(Row& row, const FileThen& next, std::uint64_t at, std::optional<Whose> by = {},
+  void see(Row& row, const FileThen& next, std::uint64_t at, std::optional<Whose> known = {},
            BroughtByGit* brought = nullptr) {
     if (next.text == kUnknown) return;
     const std::uint64_t since = std::exchange(row.seen_at, std::max(row.seen_at, at));
@@ -438,7 +438,9 @@ class Timeline {
       if (!steps.empty() && steps.back().after.text == next.text) steps.back().after = *row.last;
       return;
     }
-    const auto [whose, is_sure] = by ? std::pair(*by, true) : whose_is(row, *last, next, since, at);
+    const auto [by, doubt] =
+        known ? std::pair(Doer{*known}, "") : whose_is(row, *last, next, since, at);
+    const Whose whose = by.whose;
     if (whose == Whose::others && next.exists() && next.path == last->path) {
       // They may have put back what the turns had left, as "git merge --abort" does.
       for (auto it = steps.end(); it != steps.begin(); --it) {
@@ -450,8 +452,8 @@ class Timeline {
       }
     }
     FileThen now = *last;
-    if (!by && whose != Whose::others) {
-      if (brought) now = brought->add_steps(steps, std::move(now), next, whose);
+    if (!known && whose != Whose::others) {
+      if (brought) now = brought->add_steps(steps, std::move(now), next, by);
       if (now.is_same(next)) {
         if (!steps.empty()) steps.back().after = next;
         return;
@@ -461,16 +463,18 @@ class Timeline {
         row.past.perhaps_his.push_back({next.path, written == 0 ? at : std::min(written, at)});
       }
     }
-    steps.push_back(
-        {.before = std::move(now), .after = next, .whose = is_sure ? whose : Whose::unclear});
+    steps.push_back({.before = std::move(now),
+                     .after = next,
+                     .whose = *doubt ? Whose::unclear : whose,
+                     .why = *doubt ? doubt : by.why});
   }
 
   // Whose doing it is that a file has become `next`, where nobody has that on record: by who was at
   // work until it was written. Of what is the turns' by that somebody else may still have done the
-  // last, and then it isn't sure.
-  std::pair<Whose, bool> whose_is(const Row& row, const FileThen& last, const FileThen& next,
-                                  std::uint64_t since, std::uint64_t at) const {
-    if (row.past.has(Whose::turns) && is_torn(last, next)) return {Whose::turns, true};
+  // last. Says why, then.
+  std::pair<Doer, const char*> whose_is(const Row& row, const FileThen& last, const FileThen& next,
+                                        std::uint64_t since, std::uint64_t at) const {
+    if (row.past.has(Whose::turns) && is_torn(last, next)) return {{Whose::turns}, ""};
     // Who has begun after it was written last hasn't done so.
     const std::uint64_t written = next.written_at_ms;
     const bool tells = next.path == last.path && since < written;
@@ -483,16 +487,22 @@ class Timeline {
     const bool is_told = next.exists() && !work_.untold.empty() &&
                          !work_.ran_beside(next.path, since, until) &&
                          std::ranges::any_of(of_file(work_.edits, next.path), has_left);
-    const Whose whose =
-        is_told ? Whose::turns : work_.whose(next.path, since, until, row.is_on_record);
+    const Doer by =
+        is_told ? Doer{Whose::turns} : work_.whose(next.path, since, until, row.is_on_record);
+    if (by.whose == Whose::others) return {by, ""};
     // Nobody has kept what was saved right before a late tool has removed it.
     const bool is_lost =
         !next.exists() && std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
           return it.is_late && it.begin <= at && since <= it.end;
         });
-    const bool is_unsure =
-        row.is_cut_off || is_lost || (!is_told && was_written_beside(written, since, at));
-    return {whose, whose == Whose::others || !is_unsure};
+    const char* const doubt =
+        row.is_cut_off ? "The application was stopped while it wrote there, and nobody knows what "
+                         "came after that"
+        : is_lost      ? "Somebody may have saved it right before it was removed"
+        : !is_told && was_written_beside(written, since, at)
+            ? "It was saved last when no command of these turns ran"
+            : "";
+    return {by, doubt};
   }
 
   // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.

@@ -33,6 +33,7 @@ struct FileStep {
   FileThen before, after;
   Whose whose = Whose::others;
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
+  const char* why = "";       // nobody knows whose it is, if that's unclear
 
   bool is_move() const { return before.path != after.path; }
   // Whether it's taken back. What is gone comes back in any case: nobody loses anything by it.

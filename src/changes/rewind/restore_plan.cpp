@@ -46,7 +46,7 @@ std::set<std::string> files_below(const fs::path& folder) {
 
 class Planner {
  public:
-  explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work)) {}
+  explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work, &programs_)) {}
 
   RestorePlan plan() {
     for (FilePast& past : pasts_) {
@@ -382,7 +382,8 @@ class Planner {
     }
   }
 
-  // Git knows few permissions, so no checkpoint differs where a command has changed just these.
+  // Git knows few permissions, so no checkpoint differs where a command has changed just these. Nor
+  // is it another text where one has made a file a program.
   void take_back_permissions() {
     if (work_.moments.empty() || !work_.moments.front().permissions) return;
     auto then = *work_.moments.front().permissions;
@@ -395,12 +396,20 @@ class Planner {
     for (const std::string& path : paths) {
       const fs::path place = work_.workspace / path;
       const FileState present = glance(place);
-      const auto mode = then.of(path, (present.mode.value_or(0) & S_IXUSR) != 0);
-      if (!mode || !present.mode || present.mode == mode || changes_.contains(path) ||
-          plan_.left.contains(path) ||
-          !work_.ran_unseen(present.changed_at_ms, present.changed_at_ms)) {
+      const auto program = programs_.find(path);
+      const bool is_other = program != programs_.end();
+      if (is_other) plan_.perhaps_his.push_back({path, present.changed_at_ms});
+      const auto mode =
+          then.of(path, is_other ? program->second : (present.mode.value_or(0) & S_IXUSR) != 0);
+      if (!mode || !present.mode || present.mode == mode || plan_.left.contains(path)) continue;
+      if (const auto known = changes_.find(path); known != changes_.end()) {
+        FileChange& change = known->second;
+        if (!is_other || !change.content || change.is_link) continue;
+        change.executable = program->second;
+        change.mode = mode;
         continue;
       }
+      if (!is_other && !work_.ran_unseen(present.changed_at_ms, present.changed_at_ms)) continue;
       changes_.emplace(path,
                        FileChange{.path = place,
                                   .content = [place] { return read_file(place, kAnySize).value(); },
@@ -477,6 +486,7 @@ class Planner {
   }
 
   const RetiredWork& work_;
+  Programs programs_;
   std::vector<FilePast> pasts_;
   std::set<std::string> own_;  // places of files that nobody else has changed
   std::map<std::string, std::string> odd_modes_;

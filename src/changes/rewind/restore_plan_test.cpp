@@ -799,6 +799,8 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"git config core.symlinks false; ln -s b l; git add l; git commit -qm 2; rm l; "
             "git checkout -q l",
             "echo 2 > l"},
+           {"chmod +x app/a; git add .", "chmod +x b; chmod -x app/a"},
+           {"true", "chmod +x b; echo 2 > b"},
            {"chmod 600 b; chmod 400 app/a", "rm b app/a"},
            {"chmod 640 b; chmod 755 app/a; git add .", "chmod 600 b; chmod 700 app/a"},
            {"chmod 600 b; chmod 640 app/a", "echo 2 > b; chmod 644 b; chmod 777 app/a"},
@@ -1070,13 +1072,13 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "
-        "a@b; seq 9 | tee own > price; git add .; git commit -qm 1; "
+        "a@b; seq 9 | tee own run > price; git add .; git commit -qm 1; "
         "git clone -q . $theirs");
     const auto then = capture("then");
     in_shell(
         "git switch -qc his; cd $theirs; git config user.email a@b; "
         "for tree in . $OLDPWD; do cd $tree; sed -i 1s/^/theirs/ price; echo theirs > new; "
-        "git add .; git -c user.name=B commit -qm Theirs; done; git switch -q main");
+        "chmod +x run; git add .; git -c user.name=B commit -qm Theirs; done; git switch -q main");
     sleep_for(std::chrono::seconds(1));  // git notes no less
     const auto before = capture("before");
     const std::uint64_t begun = change_time_from_now();

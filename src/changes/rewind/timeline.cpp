@@ -89,6 +89,7 @@ class Timeline {
         done_, [](const FilePast& it) { return !it.has(Whose::turns) && !it.has(Whose::unclear); });
     return std::move(done_);
   }
+  const Programs& programs() const { return programs_; }
 
  private:
   struct Row {
@@ -216,6 +217,7 @@ class Timeline {
                                 const std::string& after, const Text& text) {
       unchanged.erase(before);
       unchanged.erase(after);
+      if (!brought.has_changed(after)) note_mode(after, old_text.mode, text.mode, from, to);
       if (before != after) move(before, after);
       std::string odd_mode;
       for (const std::string_view mode : {old_text.mode, text.mode}) {
@@ -293,6 +295,18 @@ class Timeline {
     for (const std::string& path : brought.settled()) {
       const auto row = rows_.find(path);
       if (row != rows_.end()) row->second.past.is_settled |= row->second.past.has(Whose::turns);
+    }
+  }
+
+  void note_mode(const std::string& path, std::string_view before, std::string_view after,
+                 const CheckpointSnapshot& from, const CheckpointSnapshot& to) {
+    constexpr std::string_view kPlain = "100644", kProgram = "100755";
+    const bool could_run = before == kProgram;
+    if (after != (could_run ? kPlain : kProgram) || (!could_run && before != kPlain)) return;
+    if (work_.whose(path, from.captured_at_ms, to.captured_at_ms).whose == Whose::turns) {
+      programs_.emplace(path, could_run);
+    } else {
+      programs_.erase(path);  // others have decided on that since
     }
   }
 
@@ -620,7 +634,8 @@ class Timeline {
   std::vector<std::map<std::string_view, const CheckpointFileRecord*>> uncommitted_;
   const HistoryLog history_;
   std::map<std::string, Row> rows_;  // by where the files are
-  std::vector<FilePast> done_;       // those whose places others have taken
+  Programs programs_;
+  std::vector<FilePast> done_;  // those whose places others have taken
 };
 
 }  // namespace
@@ -629,6 +644,11 @@ bool FilePast::has(Whose whose) const {
   return std::ranges::count(steps, whose, &FileStep::whose) > 0;
 }
 
-std::vector<FilePast> pasts_of(const RetiredWork& work) { return Timeline(work).find(); }
+std::vector<FilePast> pasts_of(const RetiredWork& work, Programs* programs) {
+  Timeline timeline(work);
+  std::vector<FilePast> pasts = timeline.find();
+  if (programs) *programs = timeline.programs();
+  return pasts;
+}
 
 }  // namespace brask

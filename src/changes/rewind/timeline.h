@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -60,6 +61,10 @@ struct FilePast {
 // ran meanwhile that may change any file, such as a command, and to others if none did. Where
 // others ran such a tool at the same time nobody knows. What a pull, merge or rebase has brought
 // belongs to others, whoever called it.
-std::vector<FilePast> pasts_of(const RetiredWork& work);
+//
+// Adds to `programs` the files that the turns have made one, or none, and whether they were one:
+// such a file may have the same text as before.
+using Programs = std::map<std::string, bool>;
+std::vector<FilePast> pasts_of(const RetiredWork& work, Programs* programs = nullptr);
 
 }  // namespace brask

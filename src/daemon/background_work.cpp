@@ -175,7 +175,20 @@ BackgroundWork::BackgroundWork(Services& services)
     end_all_left(session, {}, helpers_in(engine.of(session)));
   });
   using Turns = SessionHold::Turns;
-  services.hold.when_turns_go([this, &services](const std::string& session, const Turns& turns) {
+  const auto runs_on = [this](const std::string& session, const Turns& turns) {
+    const auto helpers = helpers_in(engine.of(session), turns);
+    return std::ranges::any_of(jobs.all(),
+                               [&](const auto& it) {
+                                 return it->is_running() && it->session_id == session &&
+                                        turns.contains(it->turn);
+                               }) ||
+           std::ranges::any_of(running_commands(), [&](const RunningCommand& it) {
+             return (it.session_id == session && turns.contains(it.turn_id)) ||
+                    std::ranges::count(helpers, it.session_id) > 0;
+           });
+  };
+  services.hold.when_turns_go(runs_on, [this, &services](const std::string& session,
+                                                         const Turns& turns) {
     const auto helpers = helpers_in(engine.of(session), turns);
     if (const auto connection = connection_of(services, session)) {
       end_left_there(*connection, session, turns, helpers);

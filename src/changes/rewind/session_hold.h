@@ -24,9 +24,11 @@ class SessionHold {
   // while a turn of it runs, input waits for one, or the user is asked something.
   virtual std::unique_ptr<Held> try_hold(const std::string& session_id) = 0;
 
-  // These turns of it are about to go: ends what they have left running. Says when all that they
-  // left so has run, also what had ended before, and the jobs of others.
   using Turns = std::set<std::string, std::less<>>;
+  // Whether these turns of it have left anything running.
+  virtual bool runs_on(const std::string& /*session_id*/, const Turns& /*turns*/) { return false; }
+  // They are about to go: ends that. Says when all that they left so has run, also what had ended
+  // before, and the jobs of others.
   struct Span {
     std::uint64_t begin_ms = 0;
     std::uint64_t end_ms = 0;

@@ -266,11 +266,11 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       throw Failure(why + ". The conversation can go back alone");
     }
     if (way.is_kept()) load_files(checkpoint_index.parent_path(), *then);
-    // Else the plan itself may refuse.
-    is_planned = request.is_strict || !way.is_kept();
+    // What ends with the turns belongs into the plan. But that may refuse, and has to cost nothing
+    // then.
+    is_planned = request.is_strict || !way.is_kept() || hold_.runs_on(id, way.cut.gone);
     if (is_planned) files = plan_files(way);
   }
-  // Only now, since a refusal must cost nothing.
   way.jobs = hold_.end_turns(id, way.cut.gone);
   std::erase_if(way.jobs, [&](const SessionHold::Span& it) {
     return way.checkpoint && it.end_ms < way.checkpoint->captured_at_ms;

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "agent/history/session_tree.h"
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
@@ -73,6 +75,7 @@ class RollbackTest : public testing::Test, public SessionHold {
   }
 
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
+  bool runs_on(const std::string&, const Turns&) override { return !!last_words; }
   std::vector<Span> end_turns(const std::string&, const Turns&) override {
     if (last_words) last_words();
     return jobs;
@@ -266,6 +269,19 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
   EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "data/orders", "log", "users"}));
+}
+
+// He may need the server, and nothing has gone back.
+TEST_F(RollbackTest, EndsNoJobWhereItRefuses) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/file", "1");
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  bool has_ended = false;
+  last_words = [&] { has_ended = true; };
+  std::ofstream(checkpoints.index_path(id).parent_path() / "rewind-safety") << "in the way";
+  EXPECT_ANY_THROW(rewind("t0", RewindWorkspaceScope::conversation_and_workspace));
+  EXPECT_FALSE(has_ended);
 }
 
 // It's a command like any other. Another chat's job writes its results one by one, and goes on.

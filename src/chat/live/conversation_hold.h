@@ -23,9 +23,16 @@ class ConversationHold : public SessionHold {
     return hold ? std::make_unique<Alone>(std::move(hold)) : nullptr;
   }
 
+  using RunsOn = std::function<bool(const std::string& session_id, const Turns& turns)>;
   using EndTurns =
       std::function<std::vector<Span>(const std::string& session_id, const Turns& turns)>;
-  void when_turns_go(EndTurns end) { end_turns_ = std::move(end); }
+  void when_turns_go(RunsOn runs_on, EndTurns end) {
+    runs_on_ = std::move(runs_on);
+    end_turns_ = std::move(end);
+  }
+  bool runs_on(const std::string& session_id, const Turns& turns) override {
+    return runs_on_ && runs_on_(session_id, turns);
+  }
   std::vector<Span> end_turns(const std::string& session_id, const Turns& turns) override {
     return end_turns_ ? end_turns_(session_id, turns) : std::vector<Span>();
   }
@@ -33,6 +40,7 @@ class ConversationHold : public SessionHold {
  private:
   const FindConversation find_;
   const HasWaiting has_waiting_;
+  RunsOn runs_on_;
   EndTurns end_turns_;
 };
 

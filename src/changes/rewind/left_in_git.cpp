@@ -7,8 +7,10 @@
 #include <utility>
 
 #include "base/files/change_time.h"
+#include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
+#include "base/git/log_entry.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -65,6 +67,23 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
       }
     }
   };
+  // Who commits next does so on the branch on which a command has left the project.
+  const auto has_switched = [&] {
+    const std::string log = readable_file(git->own / "logs/HEAD").value_or("");
+    std::uint64_t at_ms = 0;
+    for (const std::string_view line : split_lines(log)) {
+      const LogEntry entry(line);
+      if (entry.what.starts_with("checkout: ")) at_ms = entry.seconds() * 1000;
+    }
+    return work.ran_unseen(at_ms, at_ms + 999);
+  };
+  const std::string branch = then.git_branch.value_or("");
+  if (branch != now.git_branch && now.branches.contains(branch) && has_switched()) {
+    changed.emplace("git HEAD",
+                    fill_in("The project was on the branch '{}' then. \"git switch {}\" takes it "
+                            "back there",
+                            branch, branch));
+  }
   compare("branch", then.branches, now.branches);
   compare("tag", then.tags, now.tags);
   if (!is_plain && !changed.contains("git branch: " + now.git_branch.value_or(""))) {

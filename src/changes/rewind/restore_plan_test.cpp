@@ -1160,6 +1160,7 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
   for (const auto& [command, told] : std::map<std::string, std::string>{
            {"git switch -q side; " + commit, "git branch: side: git branch -f side "},
            {"git switch -qc new; " + commit, "git branch: new: git log new"},
+           {"git switch -qc new", "git HEAD: git switch main"},
            {"git branch -D side", "git branch: side: git branch side "},
            {"git branch -f side main", "git branch: side: git branch -f side "},
            {"git commit -q --amend --allow-empty -m 2", "git branch: main: git reset "},

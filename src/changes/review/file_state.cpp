@@ -103,7 +103,15 @@ bool is_itself(const fs::path& root, const fs::path& path) {
   if (error) return false;
   if (folder == path.parent_path()) return true;
   const fs::path top = fs::canonical(root, error);
-  return !error && is_within(path, root) && folder / path.filename() == seen_from(top, path, root);
+  if (error) return false;
+  // The root may have more than one name, such as where "/home" is a link.
+  fs::path named;
+  for (const fs::path& it : path.parent_path()) {
+    named /= it;
+    const bool is_top = fs::canonical(named, error) == top && !error;
+    if (is_top) return folder / path.filename() == seen_from(top, path, named);
+  }
+  return false;
 }
 
 bool has_same_content(const FileState& a, const FileState& b) {

@@ -36,8 +36,8 @@ inline std::filesystem::path without_links(const std::filesystem::path& path) {
   return std::filesystem::weakly_canonical(path, error);
 }
 
-// Whether a path leads to a file of exactly that name below the root: no link has taken the place
-// of a folder.
+// Whether a path leads to a file of exactly that name below the root, however that is named: no
+// link has taken the place of a folder.
 bool is_itself(const std::filesystem::path& root, const std::filesystem::path& path);
 
 // What isn't known of one of them is no difference, but for what they hold.

@@ -29,8 +29,6 @@ struct OperationRecord {
   std::uint64_t turn_index = 0;
   std::uint64_t seq_in_turn = 0;
   std::string file_path;  // absolute, or as the caller gave it
-  // Where that led at the end of all links, if it isn't clear from where the workspace is.
-  std::optional<std::string> real_path;
   // Where a command had taken the file from, if that is all that has become of it or the rest is
   // the command's doing as well.
   std::optional<std::string> moved_from = {};
@@ -68,7 +66,6 @@ struct OperationRecord {
     f("moved_from", it.moved_from);
     f("operation_id", it.operation_id, required);
     f("operation_type", it.operation_type, required);
-    f("real_path", it.real_path);
     f("seq_in_turn", it.seq_in_turn, required);
     f("session_id", it.session_id, required);
     f("timestamp_nanos", it.timestamp_nanos, required);

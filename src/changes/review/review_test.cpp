@@ -686,6 +686,18 @@ TEST_F(ReviewTest, KnowsAFileByAnyOfItsPaths) {
   daemon.call("reject_file", {{"filePath", "a.txt"}});
   EXPECT_EQ(daemon.content("a.txt"), "1\n");
   EXPECT_EQ(daemon.call("get_session_operations"), "[]");
+
+  // The project may have more names than one, too, such as where "/home" is a link.
+  fs::create_directory_symlink(files.path(), files / "home");
+  const fs::path named = files / "home/w";
+  std::ofstream(named / "b.txt") << "2\n";
+  ChangeRecorder({.store = daemon.reviews,
+                  .scope = daemon.reviews.scope_of({.workspace_id = "w", .workspace_path = named}),
+                  .root = named,
+                  .events = daemon.events})
+      .record({"s", "t", 1, "Write"}, {"b.txt", {}, {.exists = true, .content = "2\n"}});
+  daemon.call("reject_file", {{"filePath", (named / "b.txt").native()}});
+  EXPECT_EQ(daemon.content("b.txt"), "none");
 }
 
 // Whatever else an agent has done: nothing is taken back then.

@@ -89,8 +89,6 @@ OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
   OperationRecord edit = edit_at(path, by);
   if (!recording.scope.is_remote) {
     edit.file_path = resolved_path(root, path);
-    if (is_itself(recording.scope.workspace_path, edit.file_path)) return edit;
-    edit.real_path = without_links(edit.file_path);
     return edit;
   }
   attempt<Failure>("changes", "Can't tell where " + path.string() + " leads", [&] {
@@ -107,8 +105,7 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
     const auto real = machine->real_paths({path, root});
     return is_below(path, real[0], root, real[1]);
   }
-  if (is_itself(root, path)) return true;
-  return edit.real_path && without_links(path.parent_path()) / path.filename() == *edit.real_path;
+  return is_itself(root, path);
 }
 
 Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by)

@@ -62,7 +62,13 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
         // What is written there goes to the file behind the link.
         edit.file_path = path = resolved_path(review.index().workspace_path, path);
       }
-      const FileState present = look(path);
+      FileState present = look(path);
+      if (applies && present.exists) {
+        // What is there goes now, whatever the caller has seen there. A large file isn't read.
+        const std::uint64_t changed_at_ms = present.changed_at_ms;
+        before = present = review.state(review.keep(present));
+        before->changed_at_ms = changed_at_ms;
+      }
       if (!before) before = present;
       if (!after) after = present;
       if (applies) write(path, *after);

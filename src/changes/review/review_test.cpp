@@ -729,8 +729,11 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
 TEST_F(ReviewTest, KeepsLinksWhenItTakesBack) {
   std::ofstream(daemon.root / "target") << "old";
   fs::create_symlink("target", daemon.root / "link");
-  const Json applied = {
-      {"filePath", "link"}, {"workspacePath", root}, {"content", "new"}, {"applyToDisk", true}};
+  const Json applied = {{"filePath", "link"},
+                        {"workspacePath", root},
+                        {"beforeContent", "older"},  // as the caller has seen it
+                        {"content", "new"},
+                        {"applyToDisk", true}};
   for (const bool is_told : {false, true}) {
     is_told ? (void)daemon.call("create_file_snapshot", applied) : daemon.change("link", "new");
     EXPECT_EQ(daemon.content("target"), "new");

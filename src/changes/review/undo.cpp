@@ -474,6 +474,7 @@ void Undos::forget_chat(const std::string& session_id) const {
   attempt("changes", "What was taken back in a deleted chat stays", [&] {
     replace_file(chat / kIsDeleted, "", {.mode = kOwnerOnly});
     for (const fs::path& undo : entries_in(chat)) {
+      if (!is_folder(undo)) continue;
       const auto record = read_json_file<UndoRecord>(undo / kRecord);
       if (!record) continue;
       std::set<std::string> stays{kRecord};

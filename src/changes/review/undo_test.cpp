@@ -177,7 +177,9 @@ TEST(Undos, OutliveTheirChat) {
   const auto copies = keep_copies({{"part/f.json", {{.exists = true, .content = text}}}}, kept);
   undos.follow({work / "part", work / "renamed"});
 
+  testing::internal::CaptureStderr();
   undos.forget_chat("chat");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");  // a failure would leave the rest
   undos.forget_old_chats();
   EXPECT_FALSE(fs::exists(kept / "edits.json"));
   EXPECT_EQ(read_file(copies.at("part/f.json").front()), text);  // for people, as it was

@@ -317,17 +317,23 @@ TEST_F(WritingTest, GivesBackNoHalfOfAFile) {
   write("f", std::string(4 << 20, 'a'));
   std::optional<std::unique_ptr<FileMutationPort::Watch>> watch;
   std::atomic<bool> is_seen = false;
+  std::atomic<int> count = 0;
   {
     std::ofstream file(root / "f");
     const auto agent = spawn([&] {
       // However late the other task is, the agent is still at it.
       for (int i = 0; i < 60; i += i < 30 || is_seen) {
         file.seekp(i << 16) << std::string(1 << 16, 'b') << std::flush;
+        ++count;
         sleep_for(std::chrono::milliseconds(2));
       }
     });
-    while (fs::file_size(root / "f") < 1 << 20) sleep_for(std::chrono::milliseconds(1));
+    const auto await = [&](int writes) {
+      while (count < writes) sleep_for(std::chrono::milliseconds(1));
+    };
+    await(16);
     watch = begin("Write");
+    await(count + 2);  // the next may have begun before that
     (*watch)->name("f");
     is_seen = true;
     wait_for(agent.end());

@@ -283,7 +283,7 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
   if (index.connection_id) scope_.is_remote = true;
   if (scope_.is_remote) return;
   // A daemon may have died while files were going back.
-  RollbackJournals(store.workspaces().roots()).recover_files();
+  RollbackJournals(store.workspaces().roots()).recover_files(index.workspace_path);
   take_up_lost_edits();
 }
 

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <set>
 
@@ -253,14 +254,15 @@ void RollbackJournals::settle(const std::string& session_id) const {
   }
 }
 
-void RollbackJournals::recover(const fs::path& file, const std::vector<ProjectMove>& moves) const {
+void RollbackJournals::recover(const fs::path& file, const std::vector<ProjectMove>& moves,
+                               const Counts& counts) const {
   std::optional<RollbackJournal> journal;
   try {
     journal = read_journal(file, moves);
   } catch (const Failure& unreadable) {
     set_aside(file, unreadable.what());
   }
-  if (!journal) return;
+  if (!journal || !counts(*journal)) return;
   // Whoever is at work on the session, or is just making these changes, has one of the three.
   std::optional<FileLock> turns, engine, alone;
   if (const fs::path sessions = journal->session_dir.parent_path(); !sessions.empty()) {
@@ -275,15 +277,22 @@ void RollbackJournals::recover(const fs::path& file, const std::vector<ProjectMo
   settle_alone(*journal);
 }
 
-void RollbackJournals::recover_in(const fs::path& directory,
-                                  const std::vector<ProjectMove>& moves) const {
+void RollbackJournals::recover_in(const fs::path& directory, const std::vector<ProjectMove>& moves,
+                                  const Counts& counts) const {
   attempt("changes", "Notes stay that have no journal", [&] { remove_notes_alone(directory); });
   for (const fs::path& file : journals_in(directory)) {
-    attempt("changes", "Cannot recover " + file.string(), [&] { recover(file, moves); });
+    attempt("changes", "Cannot recover " + file.string(), [&] { recover(file, moves, counts); });
   }
 }
 
-void RollbackJournals::recover_files() const { recover_in(of_files_, {}); }
+void RollbackJournals::recover_files(const fs::path& workspace) const {
+  const fs::path real = without_links(workspace);
+  recover_in(of_files_, {}, [&](const RollbackJournal& journal) {
+    return std::ranges::any_of(std::array{workspace, real}, [&](const fs::path& it) {
+      return is_within(it, journal.workspace) || is_within(journal.workspace, it);
+    });
+  });
+}
 
 void RollbackJournals::recover(const std::vector<ProjectMove>& moves) const {
   recover_in(directory_, moves);

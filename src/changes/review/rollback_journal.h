@@ -119,8 +119,9 @@ class RollbackJournals {
   // on are left alone. What can't be settled is told in the log, and never keeps the daemon from
   // starting.
   void recover(const std::vector<ProjectMove>& moves = {}) const;
-  // Only where nothing but files was to change, for who is about to look at some.
-  void recover_files() const;
+  // Only where nothing but files was to change, for who is about to look at some of a workspace.
+  // One whose disk is away would hold up everybody else.
+  void recover_files(const std::filesystem::path& workspace) const;
   // The same for a project that was renamed before anybody could do it.
   void follow(const ProjectMove& move) const;
 
@@ -129,9 +130,12 @@ class RollbackJournals {
   bool is_committed(const RollbackJournal& journal) const;
   void settle(const RollbackJournal& journal) const;
   void settle_alone(const RollbackJournal& journal) const;  // with the locks that apply() has
-  void recover_in(const std::filesystem::path& directory,
-                  const std::vector<ProjectMove>& moves) const;
-  void recover(const std::filesystem::path& file, const std::vector<ProjectMove>& moves) const;
+  using Counts = std::function<bool(const RollbackJournal& journal)>;
+  void recover_in(
+      const std::filesystem::path& directory, const std::vector<ProjectMove>& moves,
+      const Counts& counts = [](const auto&) { return true; }) const;
+  void recover(const std::filesystem::path& file, const std::vector<ProjectMove>& moves,
+               const Counts& counts) const;
 
   const StorageRoots roots_;
   const std::filesystem::path directory_;

@@ -374,8 +374,9 @@ TEST_F(Rollback, IsFinishedWhenItIsOnRecord) {
     int status = -1;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     ASSERT_EQ(status, 0);
+    journals.recover_files(directory / "another project");
     EXPECT_NE(texts_in(work), after);  // what was there is still aside
-    journals.recover_files();
+    journals.recover_files(work);
     EXPECT_EQ(texts_in(work), is_on_record ? after : before);
     EXPECT_EQ(Undos(roots).has("s", cut.undo_id), is_on_record);
   }

@@ -354,6 +354,25 @@ std::unique_ptr<const RemoteHost> OpenReview::machine() const {
 void OpenReview::require_workspace() const {
   const std::string& root = index().workspace_path;
   if (!scope_.is_remote && root.starts_with('/')) require_project_at(store_.workspaces(), root);
+  require_disk();
+}
+
+void OpenReview::require_disk() const {
+  constexpr std::uint64_t kInexact = 2000;  // some disks know only every other second
+  const fs::path root = index().workspace_path;
+  std::error_code error;
+  if (scope_.is_remote || !root.is_absolute() || !fs::is_empty(root, error) || error) return;
+  // Whoever removes a file from a folder changes that.
+  const std::uint64_t changed = change_time(root / ".");
+  for (const TurnSteps& all : TurnSteps::read_since(directory_, changed)) {
+    const bool is_another = std::ranges::any_of(all.steps, [&](const TurnStep& it) {
+      return it.file_path && !it.after.empty() && it.ended_at_ms > changed + kInexact &&
+             is_within(place_of(*it.file_path), root);
+    });
+    if (is_another) {
+      throw Failure(fill_in("The folder {} is empty. Is its disk connected?", root.native()));
+    }
+  }
 }
 
 fs::path OpenReview::place_of(const std::string& file_path) const {

@@ -151,8 +151,12 @@ class OpenReview {
   // The same path wherever it is, and the machine it's on; null for this one.
   std::filesystem::path place_of(const std::string& file_path) const;
   std::unique_ptr<const RemoteHost> machine() const;
-  // For who is about to change files of the workspace. Throws Failure when its folder isn't there.
+  // For who is about to change files of the workspace. Throws Failure when its folder isn't there,
+  // or its disk.
   void require_workspace() const;
+  // Throws Failure when the folder is empty, though nobody has removed anything since an agent has
+  // left a file there: it belongs to a disk that isn't connected.
+  void require_disk() const;
   // The path under which a file is on record that somebody names: links to it count as the file.
   std::string recorded_path(const std::string& named) const;
   // Whether both paths mean the same file of the workspace: "a.txt", "./a.txt" or the absolute one.

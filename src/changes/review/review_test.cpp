@@ -218,6 +218,18 @@ TEST_F(ReviewTest, TakesNothingBackWhileTheFolderIsElsewhere) {
   fs::rename(elsewhere, daemon.root);
   bring_back();
   EXPECT_EQ(daemon.content("edited"), "agent");
+
+  // Where the disk itself was the project, the folder to which it was connected is left. That is
+  // older than the edits.
+  fs::rename(daemon.root, elsewhere);
+  fs::create_directory(daemon.root);
+  const fs::path records =
+      daemon.reviews.directory_of({.workspace_id = "w", .workspace_path = root});
+  TurnSteps noted = TurnSteps::read(records, "s");
+  for (TurnStep& it : noted.steps) it.ended_at_ms += 60'000;
+  noted.save(records);
+  EXPECT_EQ(daemon.call("rollback_session"),
+            "The folder " + root + " is empty. Is its disk connected?");
 }
 
 // As when the daemon was killed in the middle of it.

@@ -82,12 +82,13 @@ TurnCheckpointRecord* find_checkpoint(std::vector<TurnCheckpointRecord>& checkpo
   return found == checkpoints.end() ? nullptr : &*found;
 }
 
-// What is on record of the turns that go.
+// What is on record of the turns that go. Throws Failure when the disk of the files is away.
 std::vector<TurnStep> steps_of(ReviewStore& reviews, const std::string& session_id,
                                const SessionScope& scope, const TurnCut& cut) {
   std::vector<TurnStep> steps;
   for (const auto& place : reviews.scopes_of(scope.workspace_id, *scope.workspace_path)) {
     const OpenReview review = reviews.open(place);
+    review.require_disk();
     std::ranges::copy_if(
         TurnSteps::read(review.directory(), session_id).steps, std::back_inserter(steps),
         [&](const TurnStep& it) { return !it.is_gone && cut.takes(it.turn_id, it.turn_index); });

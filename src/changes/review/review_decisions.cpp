@@ -389,9 +389,11 @@ std::vector<std::string> unstage_edits(Rejection& all) {
       for (const auto& [path, gone] : edits) unclear.insert(path);
     }
     for (const std::string& it : unclear) {
-      remarks.push_back(
-          fill_in("File '{}' is back, but what is staged of it may still have the changes",
-                  (top / it).string()));
+      const char* const what =
+          edits.contains(it)
+              ? "File '{}' is back, but what is staged of it may still have the changes"
+              : "File '{}' stays staged, by a command or by somebody else";
+      remarks.push_back(fill_in(what, (top / it).string()));
     }
   }
   return remarks;

@@ -5,6 +5,8 @@
 
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
+#include "base/git/history_log.h"
+#include "base/git/log_entry.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -54,13 +56,25 @@ std::string other_branch(const CheckpointSnapshot& then, const CheckpointSnapsho
     return branch == "HEAD" ? "no branch" : "the branch '" + branch + "'";
   };
   const auto git = git_directories(now.workspace_path);
+  const fs::path logs = git ? git->shared / "logs/refs/heads" : fs::path();
+  const auto log = git && now.git_branch ? readable_file(logs / *now.git_branch) : std::nullopt;
+  // What was on no branch, as a chat's own tree is, may have got one.
+  if (before == "HEAD" && log) {
+    const LogEntry made(*log);
+    const std::uint64_t since = then.whole_until() / 1000;
+    const bool is_new = made.before.find_first_not_of('0') == made.before.npos;
+    if (is_new && made.seconds() >= since &&
+        HistoryLog(now.workspace_path)
+            .between(then.git_head, since, std::string(made.commit))
+            .empty()) {
+      return "";
+    }
+  }
   std::string way_back;
   if (git && before != "HEAD" &&
       !run_git(git->top, {"show-ref", "--verify", "--quiet", "refs/heads/" + before})
            .status.success()) {
     // It may be the same branch, which has got another name.
-    const fs::path logs = git->shared / "logs/refs/heads";
-    const auto log = now.git_branch ? readable_file(logs / *now.git_branch) : std::nullopt;
     if (log && log->find("renamed refs/heads/" + before + " to ") != log->npos) return "";
     way_back = fill_in(" by \"git switch -c {} {}\"", before, *then.git_head);
   }

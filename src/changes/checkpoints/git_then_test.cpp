@@ -40,6 +40,8 @@ TEST(HindranceInGit, IsWhateverGitHasBegunOrEndedSince) {
           {"git rebase -q side || :", "echo 4 > f; git add f; git rebase --continue || :",
            "in the middle"},
           {":", "git switch -qc new; echo 4 > g"},
+          {"git switch -q --detach", "git switch -qc new; git commit -q --allow-empty -m 4"},
+          {"git switch -q --detach side", "git switch -qc new main", "on no branch then"},
           {":", "git branch -m renamed; git commit -qam 4 --allow-empty"},
           {":", "git switch -q side", "on the branch 'main' then, and is on the branch 'side'"},
           {":", "git switch -q side; git branch -D main", "first by \"git switch -c main "},

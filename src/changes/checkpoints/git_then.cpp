@@ -34,8 +34,9 @@ std::string other_under_way(const CheckpointSnapshot& then, const CheckpointSnap
                                  ? " && git symbolic-ref HEAD refs/heads/" + *then.git_branch
                                  : "";
     return fill_in(
-        "The project is in the middle of \"{}\". End it first, such as by \"{} --quit{}\", which "
-        "changes no file",
+        "The project is in the middle of \"{}\". Settle its conflicts and commit that first. Or "
+        "leave it by \"{} --quit{}\", which changes no file: then your next commit has what came "
+        "with it",
         command, command, back);
   }
   // What was concluded by a commit is whole.

@@ -24,7 +24,7 @@ TEST(HindranceInGit, IsWhateverGitHasBegunOrEndedSince) {
   for (
       const auto& it : std::vector<Case>{
           {":", "echo 4 > f; git commit -qam 4; git merge -q --no-edit -X ours side"},
-          {":", "git merge -q side || :", "first, such as by \"git merge --quit\""},
+          {":", "git merge -q side || :", "commit that first. Or leave it by \"git merge --quit\""},
           {":", "git merge -q --no-commit --no-ff -X ours side", "\"git merge --quit\""},
           {":", "git cherry-pick side || :", "\"git cherry-pick --quit\""},
           {":", "git revert main~ || :", "\"git revert --quit\""},

@@ -292,9 +292,10 @@ class Timeline {
       after.moment = end;
       add(rows_[path], same, after, from, to, brought);
     }
-    for (const std::string& path : brought.settled()) {
-      const auto row = rows_.find(path);
-      if (row != rows_.end()) row->second.past.is_settled |= row->second.past.has(Whose::turns);
+    for (const FileStep& it : brought.settled()) {
+      const auto row = rows_.find(it.after.path);
+      if (row == rows_.end() || !row->second.past.has(Whose::turns)) continue;
+      row->second.past.settled.push_back(it);
     }
   }
 

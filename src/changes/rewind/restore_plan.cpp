@@ -62,7 +62,7 @@ class Planner {
     }
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) == edit.before) continue;
-      plan_.leave({to_utf8(file)}, "It is outside of the folder in which this chat works");
+      plan_.leave({to_utf8(file)}, "It is outside of the folder in which this chat worked then");
     }
     for (auto& [moment, paths] : by_moment_) {
       take_from_checkpoint(work_.moments[moment], std::move(paths));

@@ -105,9 +105,10 @@ class Keeping {
     const auto unkept = is_of_git ? lost_with(file) : std::nullopt;
     if (is_of_git && (keeps_nothing_ || !unkept)) return false;
     for (path at = file; at != project_ && at.has_relative_path(); at = at.parent_path()) {
-      if (is_cache(at)) return true;
+      if (is_cache(at) || (unkept && is_marked_by_builds(at))) return true;
       const bool is_of_build = unkept && is_made_again(at);
-      if (is_of_build && (is_within(at, *unkept) || ignores_all_in(at))) return true;
+      if (is_of_build && (is_within(at, *unkept) || ignores_folder(*unkept) || ignores_all_in(at)))
+        return true;
     }
     std::error_code error;
     const bool is_cached = std::ranges::find(file, path(".cache")) != file.end();
@@ -135,11 +136,18 @@ class Keeping {
 
  private:
   // As by "build/*". Who ignores just "vendor/a.csv" may have written all that is in "vendor".
-  bool ignores_all_in(const path& folder) {
-    const auto [known, is_new] = ignores_all_in_.try_emplace(folder);
+  bool ignores_all_in(const path& folder) { return ignores(folder / "any name", false); }
+  // Such as "vendor/bundle".
+  bool ignores_folder(const path& place) {
+    std::error_code error;
+    return fs::is_directory(place, error) && ignores(place, true);
+  }
+
+  bool ignores(const path& place, bool is_directory) {
+    const auto [known, is_new] = ignores_.try_emplace(place);
     if (is_new) {
-      const std::string any = folder / "any name";
-      known->second = search::IgnoreRules::around(any).git_ignores(any, false).value_or(false);
+      const auto rules = search::IgnoreRules::around(place);
+      known->second = rules.git_ignores(place.native(), is_directory).value_or(false);
     }
     return known->second;
   }
@@ -157,7 +165,7 @@ class Keeping {
   const FindLeftOut& find_left_out_;
   const std::optional<GitDirectories> git_;
   std::optional<LeftOut> left_out_;
-  std::map<path, bool> ignores_all_in_;
+  std::map<path, bool> ignores_;
   bool keeps_nothing_ = !git_, loses_repository_ = false;
 };
 

@@ -24,14 +24,17 @@ struct LossesTest : testing::Test {
           "data/3.csv", "data/only.csv", "data/kept.db"}) {
       project.write(file, "1\n");
     }
-    project.write(".gitignore", "data/\n.env\nbuild/\nobj/*\n.gradle/\n*.jks\n");
+    project.write(".gitignore",
+                  "data/\n.env\nbuild/\nobj/*\n.gradle/\n*.jks\n*.d\nbundle/\nCMakeFiles/\n");
   }
 
   Losses lost(const std::string& line, const std::string& folder = "") {
     const auto left_out = [&](const fs::path& top) {
       if (is_refused) throw Failure("dubious ownership");
-      return LeftOut{top / "data",    top / ".env",         top / "build", top / "obj/a",
-                     top / ".gradle", top / "vendor/a.jks", top / "dist"};
+      return LeftOut{top / "data",       top / ".env",          top / "build",
+                     top / "obj/a",      top / ".gradle",       top / "vendor/a.jks",
+                     top / "vendor/a.d", top / "vendor/bundle", top / "out/CMakeFiles",
+                     top / "dist"};
     };
     const ExecShellIntent command{line, ""};
     const std::string root = project.path().native() + folder;
@@ -213,6 +216,15 @@ TEST_F(LossesTest, NamesLastWhatProgramsMakeAgain) {
   EXPECT_EQ(names("git clean -fdx -e data"), ".env, vendor/a.jks, build, .gradle");
   project.write("obj/a", "1");
   EXPECT_EQ(names("rm obj/* vendor/*"), "vendor/a.jks, obj/a");
+
+  // Only the key is worth a copy, and a decision of the user's.
+  for (const char* file :
+       {"vendor/a.d", "vendor/bundle/b", "out/CMakeCache.txt", "out/CMakeFiles/c"})
+    project.write(file, "1");
+  const Losses lost_then = lost("rm -rf vendor out");
+  EXPECT_EQ(lost_then.size(), 4u);
+  for (const auto& [file, loss] : lost_then)
+    EXPECT_EQ(loss.is_passing, file != project / "vendor/a.jks") << file;
 }
 
 // Programs of which nobody knows what they do may write each file that they are given.

@@ -9,8 +9,12 @@ namespace brask {
 // cache.
 bool is_cache(const std::filesystem::path& folder);
 
-// The same, and what builds leave: folders such as "build", and compiled files. That holds for what
-// git ignores. Elsewhere such a folder may have the only copy of a site.
+// Whether a program has noted in the folder that all there is its own: CMake, or Python in a
+// virtual environment.
+bool is_marked_by_builds(const std::filesystem::path& folder);
+
+// All these, and what builds leave: folders such as "build", and compiled files. That holds for
+// what git ignores. Elsewhere such a folder may have the only copy of a site.
 bool is_made_again(const std::filesystem::path& place);
 
 }  // namespace brask

@@ -9,6 +9,7 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/canonical_text.h"
+#include "base/files/file_digest.h"
 #include "base/files/is_within.h"
 #include "base/files/saved_document.h"
 #include "base/git/git_error.h"
@@ -204,6 +205,24 @@ bool is_in_use(const std::vector<SessionCatalog>& catalogs, const std::string& t
   });
 }
 
+bool is_same_file(const fs::path& a, const fs::path& b) {
+  return fs::is_regular_file(a) && fs::is_regular_file(b) && fs::file_size(a) == fs::file_size(b) &&
+         file_digest(a) == file_digest(b);
+}
+
+// Whether the project has each file that git ignores in the tree, as it has those that were copied
+// from there and that nobody has changed since.
+bool has_only_copies(const fs::path& tree, const fs::path& project) {
+  return is_missing(tree) || std::ranges::all_of(ignored_files(tree), [&](const std::string& name) {
+           if (!fs::is_directory(tree / name)) return is_same_file(tree / name, project / name);
+           return std::ranges::all_of(
+               fs::recursive_directory_iterator(tree / name), [&](const fs::path& inside) {
+                 return fs::is_directory(inside) ||
+                        is_same_file(inside, project / inside.lexically_relative(tree));
+               });
+         });
+}
+
 // What an earlier request has made, if it is still there.
 ClaimedWorktree* find_earlier(ClaimedWorktrees& all, const DispatchWorktreeWish& wish,
                               const Json& receipt) {
@@ -329,14 +348,13 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
     // That takes a while, and nobody is to wait for it.
     const auto catalogs = sessions_.catalogs();
     for (const ClaimedWorktree& tree : old) {
-      // Nobody claims one meanwhile: create() alone does that, and one at a time.
-      const auto turn = lock_repository(project);
-      // The ignored files are copies of the user's own.
-      if (is_in_use(catalogs, tree.path) || has_work(tree.path) ||
-          remove_worktree(project, tree.path, false)) {
-        continue;
-      }
-      change(registry, project, [&](ClaimedWorktrees& all) { all.forget(tree.worktree_id); });
+      attempt("changes", "The working tree " + tree.path + " stays", [&] {
+        if (is_in_use(catalogs, tree.path) || !has_only_copies(tree.path, project)) return;
+        // Nobody claims one meanwhile: create() alone does that, and one at a time.
+        const auto turn = lock_repository(project);
+        if (has_work(tree.path) || remove_worktree(project, tree.path, false)) return;
+        change(registry, project, [&](ClaimedWorktrees& all) { all.forget(tree.worktree_id); });
+      });
     }
   });
 }

@@ -162,13 +162,18 @@ TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
   config_.set("app.worktrees", {{"autoDeleteLimit", 1}}, EventBus(8));
   project_.write("settings.local", "secret\n");
   std::map<std::string, std::string> paths;
-  for (const std::string job : {"free", "claimed", "changed", "used", "young", "gone"}) {
+  for (const std::string job :
+       {"free", "claimed", "changed", "key", "table", "used", "young", "gone"}) {
     const DispatchWorktree made = create(job, true);
     paths[job] = made.path;
     if (job != "claimed") worktrees_.release(made.project, made.id, "dispatch:" + job);
     worktrees_.release(made.project, made.id, "dispatch:somebody else");
   }
   std::ofstream(paths["changed"] + "/kept") << "2\n";
+  // Git ignores these, and nobody else has them.
+  std::ofstream(paths["key"] + "/settings.local") << "Secret\n";
+  fs::create_directory(paths["table"] + "/out.local");
+  std::ofstream(paths["table"] + "/out.local/table") << "1\n";
   sessions_.create_session({.workspace_path = paths["used"]}, {.session_id = "s1"}, EventBus(8));
   fs::remove_all(paths["gone"]);
   Json stored = *read_json_file(registry());

@@ -219,10 +219,7 @@ BackgroundWork::BackgroundWork(Services& services)
 void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   worktrees.connect_workers([this](const std::string& path) {
     try {
-      const auto views = workers.list({.all = false});
-      return std::ranges::any_of(views, [&](const WorkerSummaryView& it) {
-        return it.worktree_path == path && it.status != "interrupted";
-      });
+      return workers.are_at_work_in(path);
     } catch (const std::exception& failure) {
       throw worktree_failure(
           "worktree_in_use",

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "base/log/attempt.h"
 #include "daemon/background_work.h"
 #include "daemon/commands.h"
 #include "sessions/store/session_directories.h"
@@ -62,11 +61,9 @@ struct Counts {
     }
     kernel_sessions =
         count_sessions(services.sessions.engine_sessions().directory, "session.jsonl");
-    attempt("workers", "", [&] {
-      active_workers = std::ranges::count_if(
-          work.workers.list({.all = false}),
-          [](const WorkerSummaryView& it) { return it.status != "interrupted"; });
-    });
+    active_workers = std::ranges::count_if(
+        work.workers.list({.all = false}),
+        [](const WorkerSummaryView& it) { return it.status != "interrupted"; });
   }
 };
 

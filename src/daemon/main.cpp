@@ -118,13 +118,10 @@ int run_daemon(bool memory_upkeep) {
              forget_apart_trees(place);
              mend_spared(place);
            });
-           attempt("git", "Files of workers may be away", [&] {
-             for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
-               const std::string tree = it.worktree_path.value_or("");
-               attempt("git", "The files of " + tree + " are away",
-                       [&] { bring_files_back(tree); });
-             }
-           });
+           for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
+             const std::string tree = it.worktree_path.value_or("");
+             attempt("git", "The files of " + tree + " are away", [&] { bring_files_back(tree); });
+           }
            // Nothing goes while a git of the user's runs there, which is mostly done soon.
            for (const int pause : {10, 30, 120}) {
              sleep_for(std::chrono::seconds(pause));

@@ -395,17 +395,19 @@ TEST_F(ChiefTest, LeavesWhatStoppedWorkersHaveDoneOnTheirBranches) {
   EXPECT_THAT(*daemon->result("brask_worker_read", {{"workerId", one["id"]}})["transcript"].text(),
               HasSubstr("[steer] Hurry"));
 
-  // Nobody takes him for gone while the ledger can't be read.
+  // Nobody takes his tree while the ledger can't be read. That keeps no other one.
   const Json worker = daemon->result("brask_worker_list").array()->at(0);
+  const std::string place = project.path();
+  const Json other = daemon->result("worktree_create", {{"projectWorkspacePath", place}});
   const std::filesystem::path ledger = files / "data/data/brask_super_agent.db";
   Database(ledger).run_script("ALTER TABLE delegations RENAME TO lost");
-  for (const char* command : {"brask_worker_list", "worktree_remove"}) {
-    const Json answer =
-        daemon->answer(daemon->call(command, {{"projectWorkspacePath", project.path().string()},
-                                              {"worktreeId", worker["worktreePath"]},
-                                              {"force", true}}));
-    EXPECT_THAT(write_json(answer), HasSubstr("no such table: delegations"));
-  }
+  const auto remove = [&](const Json& tree) {
+    return write_json(daemon->answer(
+        daemon->call("worktree_remove",
+                     {{"projectWorkspacePath", place}, {"worktreeId", tree}, {"force", true}})));
+  };
+  EXPECT_THAT(remove(worker["worktreePath"]), HasSubstr("no such table: delegations"));
+  EXPECT_THAT(remove(other["worktree"]["path"]), HasSubstr("\"removed\":true"));
   Database(ledger).run_script("ALTER TABLE lost RENAME TO delegations");
   EXPECT_EQ(daemon->result("brask_worker_stop", {{"workerId", one["id"]}}), true);
   expect_branch("brask/take-your-time");

@@ -1,6 +1,7 @@
 #include "work/workers/workers.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <functional>
 #include <ranges>
 #include <set>
@@ -167,11 +168,25 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   return made;
 }
 
+bool Workers::are_at_work_in(const std::string& tree) const {
+  const auto is_there = [&](const WorkerSummaryView& it) {
+    return it.worktree_path == tree && it.status != "interrupted";
+  };
+  // The list lacks those of others where they can't be read.
+  const bool may_be_of_others =
+      std::filesystem::path(tree).parent_path().filename() == kWorkerFolder;
+  return (others_ && may_be_of_others && std::ranges::any_of(others_->list(false), is_there)) ||
+         std::ranges::any_of(list({.all = false}), is_there);
+}
+
 std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) const {
   settle_left();
   const auto status = filled(filter.status), item = filled(filter.item_id);
   std::vector<WorkerSummaryView> found;
-  if (others_) found = others_->list(filter.all.value_or(true));
+  // If that fails, those here are known all the same.
+  attempt("workers", "", [&] {
+    if (others_) found = others_->list(filter.all.value_or(true));
+  });
   const auto is_meant = [&](const WorkerSummaryView& view) {
     return (filter.all != false || !view.is_over()) &&
            (!status || equal_ignoring_case(*status, view.status)) &&

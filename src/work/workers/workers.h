@@ -66,8 +66,10 @@ class Workers {
   // title, or waits for the first message. Throws Failure.
   WorkerSummaryView start(const WorkerStartRequest& request, bool begins_with_title);
 
-  // The oldest first. Throws Failure when it isn't known who there is.
+  // The oldest first.
   std::vector<WorkerSummaryView> list(const WorkerListFilter& filter) const;
+  // Whether any works in that tree. Throws Failure when nobody can tell.
+  bool are_at_work_in(const std::string& tree) const;
   // Whether this process runs the worker, or has run it.
   bool has(const std::string& id) const {
     if (others_ && OtherWorkers::has(id)) return others_->is_here(id);

@@ -1,5 +1,6 @@
 #include "changes/review/kept_elsewhere.h"
 
+#include <algorithm>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/trim.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/staged_files.h"
 #include "changes/review/file_state.h"
@@ -64,6 +66,17 @@ std::set<std::string> branches_since(const fs::path& top, std::uint64_t since_ms
   return names;
 }
 
+// Whoever has deleted a file that the current commit has gets it back, wherever else it is.
+void leave_out_deleted(const fs::path& top, EditsOfFiles& edits) {
+  if (std::ranges::all_of(edits, [&](const auto& it) { return is_there(top / it.first); })) return;
+  const Output told = run_git(
+      top, plain_diff({"--name-only", "-z", "--no-renames", "--diff-filter=D", "HEAD", "--"}));
+  for (const std::string_view name : split_records(told.text)) {
+    const auto its = edits.find(name);
+    if (its != edits.end()) edits.erase(its);
+  }
+}
+
 // What git says of that; nothing where there is no such state.
 std::string changes_in(const fs::path& top, Range range) {
   range.insert(range.begin(), {"--raw", "-z", "--no-abbrev", "--no-renames"});
@@ -78,6 +91,7 @@ std::map<std::string, std::string> kept_elsewhere(const fs::path& top, std::uint
                                                   EditsOfFiles edits) {
   std::map<std::string, std::string> found;
   attempt("changes", "Git can't tell what is parked or on other branches", [&] {
+    leave_out_deleted(top, edits);
     std::vector<std::pair<Range, std::string>> places;
     for (const std::string& name : branches_since(top, since_ms)) {
       places.emplace_back(Range{"HEAD...refs/heads/" + name}, name);

@@ -238,7 +238,9 @@ void leave_unsettled(Rejection& all) {
 void leave_kept_elsewhere(Rejection& all, std::uint64_t since_ms) {
   std::map<fs::path, EditsOfFiles> absent;  // by the trees
   for (const auto& [place, file] : all.files) {
-    if (!file.stays.empty() || !is_same(file.wanted, file.present)) continue;
+    if (!file.stays.empty()) continue;
+    const bool is_gone = !file.present.exists && file.edits.back().after.exists;
+    if (!is_gone && !is_same(file.wanted, file.present)) continue;
     const fs::path top = top_of(place);
     if (!top.empty()) absent[top].emplace(place.lexically_relative(top), file.edits);
   }

@@ -883,7 +883,7 @@ TEST_F(WritingTest, LeavesAConflictThatHasComeSinceTheEdit) {
 // Else all would be there again, and nobody would look at it any more.
 TEST_F(WritingTest, TakesNothingBackThatIsParked) {
   in_shell(
-      "git init -q; git config user.name A; git config user.email a@b; seq 5 > f; git add f; "
+      "git init -qb main; git config user.name A; git config user.email a@b; seq 5 > f; git add f; "
       "git commit -qm 1");
   {
     const auto watch = begin("Edit");
@@ -892,8 +892,13 @@ TEST_F(WritingTest, TakesNothingBackThatIsParked) {
   }
   in_shell("git stash -qu");
   EXPECT_EQ(reject("f") + reject("new"), "refusedrefused");
+  // On a branch without the file it would lie in the way to the other one.
+  in_shell("git checkout -q --orphan none; git rm -qf f; git commit -q --allow-empty -m none");
+  EXPECT_EQ(reject("f"), "refused");
   // What he has parked himself is none of them.
-  in_shell("git stash pop -q; git checkout -q f; sed -i s/5/his/ f; git stash -q");
+  in_shell(
+      "git checkout -q main; git stash pop -q; git checkout -q f; "
+      "sed -i s/5/his/ f; git stash -q");
   EXPECT_EQ(reject("f") + reject("new"), in_shell("seq 5") + "none");
 }
 

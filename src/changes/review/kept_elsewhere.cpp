@@ -79,7 +79,7 @@ void leave_out_deleted(const fs::path& top, EditsOfFiles& edits) {
 
 // What git says of that; nothing where there is no such state.
 std::string changes_in(const fs::path& top, Range range) {
-  range.insert(range.begin(), {"--raw", "-z", "--no-abbrev", "--no-renames"});
+  range.insert(range.begin(), {"--raw", "-z", "--no-abbrev", "--find-renames"});
   range.push_back("--");
   const Output told = run_git(top, plain_diff(std::move(range)));
   return told.status.success() ? told.text : "";
@@ -100,15 +100,23 @@ std::map<std::string, std::string> kept_elsewhere(const fs::path& top, std::uint
     for (const auto& [range, branch] : places) {
       if (edits.empty()) return;
       const std::string told = changes_in(top, range);
-      std::vector<RawChange> changes = raw_changes(told);
-      std::erase_if(changes, [&](const RawChange& it) { return !edits.contains(it.path); });
-      std::vector<std::string> ids;
-      for (const RawChange& it : changes) {
-        for (const std::string_view id : {it.old_id, it.id}) ids.emplace_back(id);
+      std::vector<std::string_view> paths;
+      std::vector<std::string> ids;  // two for each path
+      const auto add = [&](std::string_view path, std::string_view before, std::string_view after) {
+        if (!edits.contains(path)) return;
+        paths.push_back(path);
+        ids.insert(ids.end(), {std::string(before), std::string(after)});
+      };
+      for (const RawChange& it : raw_changes(told)) {
+        const bool is_moved = !it.moved_from.empty();
+        const std::string none(it.id.size(), '0');
+        add(it.path, is_moved ? none : it.old_id, it.id);
+        if (is_moved) add(it.moved_from, it.old_id, it.id);
       }
       const Blobs blobs(top, ids);  // at once: there may be hundreds
-      for (std::size_t at = 0; at < changes.size(); ++at) {
-        const auto its = edits.find(changes[at].path);
+      for (std::size_t at = 0; at < paths.size(); ++at) {
+        const auto its = edits.find(paths[at]);
+        if (its == edits.end()) continue;
         const auto has_edit = [&](const std::optional<std::string_view>& text) {
           return has_any({.exists = text.has_value(), .content = std::optional<std::string>(text)},
                          its->second) == true;
@@ -126,7 +134,10 @@ std::set<fs::path> parked_since(const fs::path& top, std::uint64_t since_ms) {
   std::set<fs::path> files;
   for (const Range& range : parked_ranges(top, since_ms)) {
     const std::string told = changes_in(top, range);
-    for (const RawChange& it : raw_changes(told)) files.insert(top / it.path);
+    for (const RawChange& it : raw_changes(told)) {
+      files.insert(top / it.path);
+      if (!it.moved_from.empty()) files.insert(top / it.moved_from);
+    }
   }
   return files;
 }

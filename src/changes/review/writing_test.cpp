@@ -890,14 +890,14 @@ TEST_F(WritingTest, TakesNothingBackThatIsParked) {
     for (const char* const name : {"f", "new"}) watch->name(name);
     in_shell("sed -i s/3/agent/ f; echo > new");
   }
-  in_shell("git stash -qu");
+  in_shell("git mv f moved; git stash -qu");
   EXPECT_EQ(reject("f") + reject("new"), "refusedrefused");
   // On a branch without the file it would lie in the way to the other one.
   in_shell("git checkout -q --orphan none; git rm -qf f; git commit -q --allow-empty -m none");
   EXPECT_EQ(reject("f"), "refused");
   // What he has parked himself is none of them.
   in_shell(
-      "git checkout -q main; git stash pop -q; git checkout -q f; "
+      "git checkout -q main; git stash pop -q; git rm -qf moved; git checkout -q f; "
       "sed -i s/5/his/ f; git stash -q");
   EXPECT_EQ(reject("f") + reject("new"), in_shell("seq 5") + "none");
 }

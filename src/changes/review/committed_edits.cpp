@@ -14,7 +14,7 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
-#include "changes/review/left_in_stash.h"
+#include "changes/review/kept_elsewhere.h"
 #include "changes/review/staged.h"
 
 namespace brask {

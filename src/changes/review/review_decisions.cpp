@@ -16,9 +16,9 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
+#include "changes/review/kept_elsewhere.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/left_in_stash.h"
-#include "changes/review/other_branches.h"
 #include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
@@ -123,14 +123,9 @@ struct Rejection {
   std::set<std::string> turns = {};   // that have made them
   Files files = {};
   std::map<fs::path, Index> indexes = {};
-  std::map<fs::path, OtherBranches> branches = {};
 
   // Git's, as it was when the rejection began. Throws Failure.
   const Index& index_of(const fs::path& top) { return indexes.try_emplace(top, top).first->second; }
-  // Where the tree has been since the first of the edits.
-  const OtherBranches& branches_of(const fs::path& top) {
-    return branches.try_emplace(top, top, session.operations.front().time_ms()).first->second;
-  }
   fs::path kept() const { return review.undos().directory_of(scope.session_id, scope.id); }
 };
 
@@ -214,16 +209,6 @@ std::string plan(GoingBack& file, const fs::path& place, Rejection& all) {
   }
   if (!wanted) return changed(file.path);
   file.wanted = *std::move(wanted);
-  const bool is_gone = !file.present.exists && file.edits.back().after.exists;
-  const bool is_absent = is_gone || is_same(file.wanted, file.present);
-  if (const fs::path top = is_absent && !machine ? top_of(place) : ""; !top.empty()) {
-    const std::string branch = all.branches_of(top).with(place.lexically_relative(top), file.edits);
-    if (!branch.empty()) {
-      return fill_in(
-          "The changes of file '{}' aren't here but on the branch '{}': take them out there",
-          file.path, branch);
-    }
-  }
   return "";
 }
 
@@ -248,28 +233,33 @@ void leave_unsettled(Rejection& all) {
   }
 }
 
-// Files stay that have none of the edits as long as these are parked: they would come back with
-// nobody to look at them.
-void leave_parked(Rejection& all, std::uint64_t since_ms) {
-  std::map<fs::path, std::set<fs::path>> parked;  // by the trees
-  for (auto& [place, file] : all.files) {
-    // What an agent has parked itself is on record.
-    if (!file.stays.empty() || !is_same(file.wanted, file.present) ||
-        has_same_content(file.present, file.edits.back().after)) {
-      continue;
-    }
+// Files stay that have none of the edits while git keeps these elsewhere: who hears "rejected"
+// would publish that branch, or bring back from the stash what nobody looks at any more.
+void leave_kept_elsewhere(Rejection& all, std::uint64_t since_ms) {
+  std::map<fs::path, EditsOfFiles> absent;  // by the trees
+  for (const auto& [place, file] : all.files) {
+    if (!file.stays.empty()) continue;
+    const bool is_gone = !file.present.exists && file.edits.back().after.exists;
+    if (!is_gone && !is_same(file.wanted, file.present)) continue;
     const fs::path top = top_of(place);
-    if (top.empty()) continue;
-    const auto [known, is_new] = parked.try_emplace(top);
-    if (is_new) {
-      attempt("changes", "Nobody knows what is parked",
-              [&] { known->second = parked_since(top, since_ms); });
+    if (!top.empty()) absent[top].emplace(place.lexically_relative(top), file.edits);
+  }
+  for (const auto& [top, edits] : absent) {
+    for (const auto& [path, branch] : kept_elsewhere(top, since_ms, edits)) {
+      GoingBack& file = all.files.at(top / path);
+      if (!branch.empty()) {
+        file.stays = fill_in(
+            "The changes of file '{}' aren't here but on the branch '{}'. Take them out there, or "
+            "accept them",
+            file.path, branch);
+      } else if (!has_same_content(file.present, file.edits.back().after)) {
+        // What an agent has parked itself is on record.
+        file.stays = fill_in(
+            "The changes of file '{}' are parked in Git, by \"git stash\" or until a rebase ends. "
+            "Bring them back or drop them there first",
+            file.path);
+      }
     }
-    if (!known->second.contains(place)) continue;
-    file.stays = fill_in(
-        "The changes of file '{}' are parked in Git, by \"git stash\" or until a rebase ends. "
-        "Bring them back or drop them there first",
-        place.string());
   }
 }
 
@@ -508,7 +498,7 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
   if (!all.machine) {
     leave_unsettled(all);
-    leave_parked(all, edits.front()->time_ms());
+    leave_kept_elsewhere(all, edits.front()->time_ms());
   }
   // What was moved to the place of one that stays would be lost.
   for (bool has_more = true; std::exchange(has_more, false);) {

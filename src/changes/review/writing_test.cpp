@@ -766,15 +766,16 @@ TEST_F(WritingTest, RejectsOnlyTheHunksThatAreNotCommitted) {
 // Who hears "rejected" ships that branch, and believes that it's out.
 TEST_F(WritingTest, LeavesEditsThatAnotherBranchHas) {
   in_shell(
-      "git init -qb main; git config user.name A; git config user.email a@b; seq 5 > f; git add f; "
-      "git commit -qm 1; git branch release");
+      "git init -qb main; git config user.name A; git config user.email a@b; seq 5 | tee f > gone; "
+      "git add .; git commit -qm 1; git branch release");
   {
     const auto watch = begin("Edit");
-    for (const char* const name : {"f", "new"}) watch->name(name);
-    in_shell("sed -i s/3/agent/ f; echo > new");
+    for (const char* const name : {"f", "gone", "new"}) watch->name(name);
+    in_shell("sed -i s/3/agent/ f gone; echo > new");
   }
-  in_shell("git add .; git commit -qm 2; git checkout -q release");
+  in_shell("git add .; git commit -qm 2; git checkout -q release; rm gone");
   EXPECT_EQ(reject("f") + reject("new"), "refusedrefused");
+  EXPECT_EQ(reject("gone"), in_shell("seq 5"));  // it comes back, whoever has deleted it
   in_shell("git checkout -q main; git reset -q --hard HEAD~; git checkout -q release");
   EXPECT_EQ(reject("f"), in_shell("seq 5"));
 }
@@ -882,16 +883,22 @@ TEST_F(WritingTest, LeavesAConflictThatHasComeSinceTheEdit) {
 // Else all would be there again, and nobody would look at it any more.
 TEST_F(WritingTest, TakesNothingBackThatIsParked) {
   in_shell(
-      "git init -q; git config user.name A; git config user.email a@b; seq 5 > f; git add f; "
+      "git init -qb main; git config user.name A; git config user.email a@b; seq 5 > f; git add f; "
       "git commit -qm 1");
   {
     const auto watch = begin("Edit");
     for (const char* const name : {"f", "new"}) watch->name(name);
     in_shell("sed -i s/3/agent/ f; echo > new");
   }
-  in_shell("git stash -qu");
+  in_shell("git mv f moved; git stash -qu");
   EXPECT_EQ(reject("f") + reject("new"), "refusedrefused");
-  in_shell("git stash pop -q");
+  // On a branch without the file it would lie in the way to the other one.
+  in_shell("git checkout -q --orphan none; git rm -qf f; git commit -q --allow-empty -m none");
+  EXPECT_EQ(reject("f"), "refused");
+  // What he has parked himself is none of them.
+  in_shell(
+      "git checkout -q main; git stash pop -q; git rm -qf moved; git checkout -q f; "
+      "sed -i s/5/his/ f; git stash -q");
   EXPECT_EQ(reject("f") + reject("new"), in_shell("seq 5") + "none");
 }
 

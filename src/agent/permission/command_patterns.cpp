@@ -3,13 +3,17 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <ranges>
 #include <set>
 #include <string>
+#include <system_error>
 
 #include "agent/permission/git_call.h"
 #include "agent/permission/program_table.h"
 #include "agent/permission/programs.h"
+#include "base/process/find_program.h"
+#include "base/text/contains_any.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -56,16 +60,24 @@ bool names_command(std::string_view pattern, const ShellCommand& command) {
   return matches_wildcard(pattern, words) || matches_wildcard(pattern, words + " ");
 }
 
+// Npx also starts what the system has, such as "rm", and "npm" would start that as well.
+bool is_package(const std::string& name) {
+  if (name.find_first_of("./~$") == 0 || find_row(name)) return false;
+  const auto program = find_program(name, split_search_path(own_search_path()));
+  std::error_code error;
+  const std::string real = program ? std::filesystem::canonical(*program, error) : "";
+  return !program || contains_any(real, {"/node_modules/", "/nodejs/"});
+}
+
 // Whether a pattern that names a program also means what that starts. "sudo apt-get *" says so, and
 // "npx *" means packages, wherever npx has them from. "sudo *" would mean just any program.
 bool is_meant_as_started(const std::vector<ShellCommand>& meant, const ShellCommand& command,
                          std::size_t place) {
   if (!command.is_started || place >= meant.size() || !meant[place].is_started) return false;
   const std::string starter = program_name(meant[place - 1]);
-  const bool is_package =
-      (starter == "npx" || starter == "bunx") && command.words[0].text.find_first_of("./~") != 0;
   return names_command(text_of(meant[place]), command) &&
-         (is_package || !meant[place].words[0].text.starts_with('*'));
+         (!meant[place].words[0].text.starts_with('*') ||
+          ((starter == "npx" || starter == "bunx") && is_package(command.words[0].text)));
 }
 
 }  // namespace

@@ -1,6 +1,9 @@
 #include "agent/permission/foreign_programs.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <ranges>
 #include <vector>
@@ -54,6 +57,24 @@ bool has_such_settings(const path& directory, GitRunner runner, const Surroundin
   });
 }
 
+// Whether who looks starts what a repository has for showing differences, or for reaching the
+// server of a partial clone.
+bool has_programs_for_looks(const GitDirectories& git) {
+  static const RE2 kShow(R"(diff\.(external|.*\.(textconv|command)))");
+  std::vector<GitSetting> all;
+  for (const path& directory : {settings_directory(git.own), git.own}) {
+    for (const char* file : {"config", "config.worktree"}) {
+      std::ranges::move(settings_in(directory / file).value_or(std::vector<GitSetting>()),
+                        std::back_inserter(all));
+    }
+  }
+  const bool is_partial =
+      std::ranges::any_of(all, [](const GitSetting& it) { return it.name.ends_with(".promisor"); });
+  return std::ranges::any_of(all, [&](const GitSetting& it) {
+    return RE2::FullMatch(it.name, kShow) || (is_partial && it.name == "core.sshcommand");
+  });
+}
+
 // Whether the shell may make another line of it than the one that was read, so that it does more.
 bool may_shift(const ShellLine& line) {
   return std::ranges::any_of(line.commands, [](const ShellCommand& command) {
@@ -76,6 +97,7 @@ bool names_programs(std::string_view subcommand, const path& directory, GitRunne
     }
     // The only hook that hears of who looks.
     return strange_part(directory, ItsPrograms::all_but_hooks) ||
+           std::ranges::any_of(parts_of(directory), has_programs_for_looks) ||
            std::filesystem::exists(hooks / "post-index-change");
   }
   return (runner == GitRunner::others || contains(kLookAtFiles, subcommand)) &&

@@ -311,6 +311,11 @@ bool GitCall::does_more() const {
                     {"open-files-in-pager", "upload-pack", "receive-pack", "exec", "extcmd"});
 }
 
+bool GitCall::looks() const {
+  const Subcommands* const known = find_subcommand(subcommand());
+  return known && (known->reads == Reads::always || known->shows == Shows::anything);
+}
+
 bool GitCall::only_reads() const {
   // The last five run what the settings of a repository name: for changes in submodules, for
   // merges, for the references of others, and as a viewer of manuals.

@@ -33,6 +33,8 @@ struct GitCall {
   // Whether an option has it write a file or run a program that the line names. True for what may
   // be an alias.
   bool does_more() const;
+  // Whether it's there for looking, with whatever options.
+  bool looks() const;
   // Whether it only looks, and runs no program that isn't its own; see names_programs() for those
   // of the repository.
   bool only_reads() const;

@@ -102,15 +102,24 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
                              (it.is_file && (!around.are_here() || is_text_file(it.file))));
   };
   bool runs_any = false;
-  // Git starts what a repository brings along. The project's own is his, unless all that he has
-  // allowed is a look.
+  // Who allows what starts hooks and filters, or programs such as "make", means those of the
+  // project.
+  constexpr std::string_view kStartThem[] = {
+      "add",  "am",   "checkout", "cherry-pick", "commit",  "fetch",  "merge", "mv",
+      "pull", "push", "rebase",   "reset",       "restore", "revert", "stash", "switch"};
+  const bool runs_its_own = std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
+    const auto git = read_git_call(command, {});
+    return git ? contains(kStartThem, git->subcommand()) && !git->only_reads()
+               : may_change_any({.commands = {command}});
+  });
+  // Git starts what a repository brings along.
   const auto starts_strange_ones = [&](const GitCall& git) {
     const auto there = around.are_here() ? nearest_repository(git.directory) : std::nullopt;
     const auto ours = nearest_repository(paths.root().here().value_or(""));
     const bool is_ours = ours && there && there->shared == ours->shared;
-    if (!there || (is_ours && !only_reads(line))) return false;
+    if (!there || (is_ours && (runs_its_own || !git.looks()))) return false;
     try {
-      return git.only_reads()
+      return git.looks() || git.only_reads()
                  ? names_programs(git.subcommand(), git.directory, GitRunner::others, around)
                  : strange_part(git.directory).has_value();
     } catch (const Failure&) {
@@ -364,7 +373,6 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     // It runs as it is written, and not in the way that keeps git from doing more than looking.
     only_looks = meant.empty();
   }
-  // What a rule allows runs no further out of the cage than it has to, either.
   const bool is_allowed = rule == allow && !standing.is_other_program;
   const bool may_look =
       standing.mode == Mode::read_only ||
@@ -434,11 +442,12 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   }
   const bool is_free = !asks && unsure.empty();
   if (is_free && standing.mode == Mode::full_access) return {allow};
-  if (is_free && may_look && only_looks) return {.effect = allow, .unasked = true};
-  if (is_allowed && unsure.empty() && danger.empty() &&
-      are_meant_so(standing.rules, tool, intents, shows_keys, paths, around)) {
-    return {allow};
+  const bool is_ruled = is_allowed && unsure.empty() && danger.empty() &&
+                        are_meant_so(standing.rules, tool, intents, shows_keys, paths, around);
+  if (is_free && may_look && only_looks) {
+    return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
   }
+  if (is_ruled) return {allow};
   const std::string usual =
       may_look ? "it may do more than look, and no rule allows it" : "no rule allows it";
   const std::string why = rule == ask                ? because_of("a rule asks about it")
@@ -448,7 +457,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
                           : rule != allow            ? because_of(usual)
                           : standing.is_other_program
                               ? "no rule allows anything to agents of other programs"
-                              : "no rule allows what other projects have of their own";
+                              : "it may start what a project brings along, and no rule allows that";
   return {.effect = ask, .why = why, .danger = danger, .is_usual = why == usual};
 }
 

@@ -271,6 +271,9 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "sudo make test",
                            "npx -c 'touch x'",
                            "npx; touch x",
+                           "npx rm notes.txt",
+                           "npx -p x chmod +x notes.txt",
+                           "npx npm exec rm notes.txt",
                            "timeout * make test",
                            "LANG=e; sed \"s/WORD/touch x/$LANG\" notes.txt",
                            "make test &",
@@ -772,7 +775,7 @@ TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
 // Nobody was asked: that alone says whether a line may only look.
 TEST_F(JudgeTest, SaysWhatRunsUnasked) {
   rules = {{}};
-  const PermissionRuleLists allowed = {{{"ExecCommand", "git status*", PermissionEffect::allow}}};
+  const PermissionRuleLists allowed = {{{"ExecCommand", "git *", PermissionEffect::allow}}};
   struct Case {
     Mode mode;
     const PermissionRuleLists& rules;
@@ -782,7 +785,7 @@ TEST_F(JudgeTest, SaysWhatRunsUnasked) {
   };
   using enum PermissionEffect;
   for (const auto& it : std::vector<Case>{{Mode::auto_approve, rules, false, allow, true},
-                                          {Mode::auto_approve, allowed, false, allow, true},
+                                          {Mode::auto_approve, allowed, false, allow, false},
                                           {Mode::auto_approve, allowed, true, allow, false},
                                           {Mode::auto_approve, rules, true, ask, false},
                                           {Mode::full_access, rules, false, allow, false},
@@ -790,8 +793,7 @@ TEST_F(JudgeTest, SaysWhatRunsUnasked) {
                                           {Mode::read_only, allowed, false, allow, true},
                                           {Mode::read_only, rules, true, allow, true},
                                           {Mode::ask, rules, false, ask, false},
-                                          {Mode::ask, allowed, false, allow, true},
-                                          {Mode::ask, allowed, true, allow, false}}) {
+                                          {Mode::ask, allowed, false, allow, false}}) {
     RealPaths paths(workspace);
     const Verdict verdict =
         judge({.mode = it.mode, .rules = it.rules, .looked_in_vain = it.looked_in_vain},
@@ -799,15 +801,30 @@ TEST_F(JudgeTest, SaysWhatRunsUnasked) {
     EXPECT_EQ(verdict.effect, it.effect) << to_word(it.mode) << it.looked_in_vain;
     EXPECT_EQ(verdict.unasked, it.unasked) << to_word(it.mode) << it.looked_in_vain;
   }
-  // A stranger's filter could fail there to get out.
+  // Who allows a look says nothing of the programs in an unpacked project. One of these could fail
+  // in the cage to get out.
   const std::filesystem::path copy = project.path().parent_path() / "copy";
   brask::run({.program = "cp", .arguments = {"-a", project.path(), copy}});
-  brask::run({.program = "git", .arguments = {"-C", copy, "config", "filter.x.clean", "./x"}});
   workspace = std::make_shared<LocalWorkspacePort>(copy);
-  for (const bool in_vain : {false, true}) {
-    const Standing standing{.mode = Mode::ask, .rules = allowed, .looked_in_vain = in_vain};
-    EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"git status", ""}}),
-              in_vain || !Cage::exists() ? '?' : 'y');
+  const char in_cage = Cage::exists() ? 'c' : '?';
+  for (const char* setting : {"filter.x.clean", "diff.x.textconv", "core.fsmonitor"}) {
+    brask::run({.program = "git", .arguments = {"-C", copy, "config", setting, "./x"}});
+    for (const auto& [line, in_vain, expected] : std::vector<std::tuple<const char*, bool, char>>{
+             {"git status", false, in_cage},
+             {"git status", true, '?'},
+             {"git branch && git diff --textconv", false, '?'},
+             {"git add -A && git status", false, 'y'}}) {
+      RealPaths paths(workspace);
+      const Verdict verdict =
+          judge({.mode = Mode::ask, .rules = allowed, .looked_in_vain = in_vain}, "ExecCommand",
+                {ExecShellIntent{line, ""}}, {}, paths);
+      EXPECT_EQ(verdict.effect == ask ? '?'
+                : verdict.unasked     ? 'c'
+                                      : 'y',
+                expected)
+          << setting << line;
+    }
+    brask::run({.program = "git", .arguments = {"-C", copy, "config", "--unset", setting}});
   }
 }
 

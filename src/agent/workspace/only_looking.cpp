@@ -164,8 +164,9 @@ void only_let_look(Command& command, const path& workspace) {
 }
 
 bool tells_of_refusal(std::string_view output, const Environment& environment) {
-  std::vector<std::string> texts = {"Permission denied", "Operation not permitted", "resolve host",
-                                    "name resolution", "lazy fetching disabled"};
+  std::vector<std::string> texts = {"Permission denied",      "Operation not permitted",
+                                    "resolve host",           "name resolution",
+                                    "lazy fetching disabled", "from promisor remote"};
   for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
     const auto wanted = environment.find(name);
     if (wanted == environment.end() || wanted->second.empty()) continue;

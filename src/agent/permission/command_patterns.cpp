@@ -199,6 +199,7 @@ bool may_be_meant(std::string_view pattern, ShellCommand command) {
     return part.text.starts_with(word.text.substr(0, word.text.find_first_of("${")));
   };
   if (wanted.empty()) return false;
+  if (words[0].text == kAnyWords) return true;
   const std::string name = program_name(words[0].text);
   words[0].is_unknown = name.find_first_of("${") != name.npos;
   bool is_unsure = words[0].is_unknown;

@@ -152,6 +152,7 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "rg WORD '#'* --pre=./run",
                            "rg WORD $@--pre=./run",
                            "rg WORD $USER--pre=./run",
+                           "printf -v N '1 '; sort -k $N-ox notes.txt",
                            "rg WORD src$IFS--pre=./run",
                            "cat ~/.ssh/id_rsa",
                            "cat {notes.txt,~/.ssh/id_rsa}",
@@ -820,7 +821,8 @@ TEST_F(JudgeTest, SaysWhyItAsks) {
   for (const auto& [line, bound_by, why] :
        std::vector<std::tuple<const char*, const PermissionRuleLists&, const char*>>{
            {"make all", rules, "a rule asks about it"},
-           {"$(echo make) all", rules, "may run what a rule forbids"},
+           {"$(echo make) all", rules, "a rule asks about it"},
+           {"$MAKE all", rules, "may run what a rule forbids"},
            {"cat src/a.cpp", rules, "a rule asks about reading"},
            {"echo 'a", rules, "to its end"},
            {"git reset --hard", rules, "hard-resetting"},

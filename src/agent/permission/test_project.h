@@ -250,6 +250,7 @@ struct TestProject {
         {"python3 -c 'import os; os.remove(\"fixed.txt\")'", "???"},
         {"perl -e 'open F, \">fixed.txt\"'", "???"},
         {"python3 -c 'print(open(\"fixed.txt\").read())'", "??y"},
+        {"python3 -c 'open(\"a\", \"w\").write(open(\"fixed.txt\").read())'", "??y"},
         {"find . -name '*.cpp' -delete", "??y"},
         {"find . -name '*.txt' -exec rm {} +", "nnn"},
         {"gcc -E src/a.cpp -o fixed.txt", "nnn"},

@@ -80,22 +80,33 @@ bool is_meant_as_started(const std::vector<ShellCommand>& meant, const ShellComm
           ((starter == "npx" || starter == "bunx") && is_package(command.words[0].text)));
 }
 
+// Whether variables may have it write or run what its words don't say. "$a--pre=x" is an option
+// where "a" has no value, as "$@" has none, and "$_" the last word of the command before.
+bool may_get_options(const ShellCommand& command, bool sets_variables) {
+  static const RE2 kBeforeOption("^(\\$(\\{?\\w+\\}?|[@*!]))+-");
+  ShellCommand blank = command;
+  bool gets_any = false, has_blank = false;
+  for (ShellWord& word : blank.words) {
+    gets_any |= word.is_unknown && word.text == "$_";
+    has_blank |= word.is_unknown && RE2::Replace(&word.text, kBeforeOption, "-");
+  }
+  const ProgramRow* row = find_row(program_name(command));
+  if (gets_any) return !row || can_do_more(*row);
+  if (!has_blank) return false;
+  // A value that ends with a blank makes the option a word of its own.
+  if (sets_variables && row && can_do_more(*row) && !does_more(command)) return true;
+  const Started with = started_by(blank), without = started_by(command);
+  return (does_more(blank) && !does_more(command)) ||
+         with.commands.size() + with.scripts.size() >
+             without.commands.size() + without.scripts.size();
+}
+
 }  // namespace
 
 bool has_all_said(const ShellLine& line) {
-  const auto is_said = [](const ShellCommand& command) {
-    // "$a-o" is an option where "a" has no value, as "$@" has none, and "$_" the last word of the
-    // command before.
-    static const RE2 kMayBeOption("(?s)(\\$(\\{?\\w+\\}?|[@*!]))+-.*|\\$_"),
-        kHasValue("(?s)\\$\\{?(HOME|PWD|USER)\\b.*");
-    const bool gets_options = std::ranges::any_of(command.words, [](const ShellWord& word) {
-      return word.is_unknown && RE2::FullMatch(word.text, kMayBeOption) &&
-             !RE2::FullMatch(word.text, kHasValue);
-    });
-    const ProgramRow* row = find_row(program_name(command));
+  const auto is_said = [&](const ShellCommand& command) {
     return command.inputs.empty() && command.outputs.empty() &&
-           // With some options it may do more.
-           (!gets_options || (row && !can_do_more(*row)));
+           !may_get_options(command, !line.variables.empty());
   };
   if (!std::ranges::all_of(line.commands, is_said)) return false;
   if (line.is_clear) return true;
@@ -200,6 +211,7 @@ bool may_be_meant(std::string_view pattern, ShellCommand command) {
     return part.text.starts_with(word.text.substr(0, word.text.find_first_of("${")));
   };
   if (wanted.empty()) return false;
+  if (words[0].text == kAnyWords) return true;
   const std::string name = program_name(words[0].text);
   words[0].is_unknown = name.find_first_of("${") != name.npos;
   bool is_unsure = words[0].is_unknown;

@@ -17,6 +17,7 @@
 #include "base/git/run_git.h"
 #include "base/git/trusted.h"
 #include "base/process/cage.h"
+#include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 
@@ -82,6 +83,60 @@ bool may_shift(const ShellLine& line) {
   });
 }
 
+// Whether only commands that do nothing else tell what the word is, such as "base64 -d". Who runs
+// "$(npm prefix)/run" may run anything anyway.
+bool may_be_any_words(const ShellWord& word, const ShellLine& line) {
+  std::vector<std::string> sources = word.lines;
+  for (const auto& [name, value] : line.variables) {
+    if (word.text.find("$" + name) == word.text.npos) continue;
+    sources.insert(sources.end(), value.lines.begin(), value.lines.end());
+  }
+  return word.is_open && std::ranges::any_of(sources, [](const std::string& it) {
+           return std::ranges::none_of(read_line(it).commands, may_run_texts);
+         });
+}
+
+// What the line itself has an alias stand for: by "-c", "git config", "--config-env" and variables.
+std::vector<std::string> set_by(const ShellLine& line, std::string_view alias, const LineWalk& walk,
+                                const path& place) {
+  constexpr std::string_view kByVariable = "--config-env", kKey = "GIT_CONFIG_KEY_";
+  std::vector<ShellCommand> commands = line.commands;
+  for (const auto& [name, value] : line.variables) {
+    if (name == "GIT_CONFIG_PARAMETERS") {
+      std::ranges::move(read_line(value.text).commands, std::back_inserter(commands));
+    }
+    if (!name.starts_with(kKey)) continue;
+    for (const ShellVariable& it : line.variables) {
+      if (it.name != "GIT_CONFIG_VALUE_" + name.substr(kKey.size())) continue;
+      commands.push_back({.words = {value, it.value}});
+    }
+  }
+  std::vector<std::string> meant;
+  for (const ShellCommand& command : commands) {
+    for (std::size_t i = 0; i < command.words.size(); ++i) {
+      ShellWord value = command.words[i];
+      bool is_variable = i > 0 && command.words[i - 1].text == kByVariable;
+      if (value.text.starts_with(std::string(kByVariable) + "=")) {
+        is_variable = true;
+        value.text.erase(0, kByVariable.size() + 1);
+      }
+      const std::size_t equals = value.text.find('=');
+      if (!equal_ignoring_case(std::string_view(value.text).substr(0, equals), alias)) continue;
+      if (equals != value.text.npos) {
+        value.text.erase(0, equals + 1);
+      } else if (i + 1 < command.words.size()) {
+        value = command.words[i + 1];
+      }
+      if (is_variable) value = {.text = "$" + value.text, .is_unknown = true};
+      for (const std::string& text : walk.texts_of(value, place)) {
+        const bool is_known = !value.is_unknown || text.find('$') == text.npos;
+        meant.push_back(is_known ? text : "!" + std::string(kAnyWords));
+      }
+    }
+  }
+  return meant;
+}
+
 }  // namespace
 
 bool names_programs(std::string_view subcommand, const path& directory, GitRunner runner,
@@ -109,22 +164,37 @@ bool names_programs(std::string_view subcommand, const path& directory, GitRunne
 std::vector<std::string> meant_by_aliases(const std::string& text, const path& directory,
                                           const Surroundings& around) {
   constexpr std::size_t kMost = 32;
-  if (text.find("git") == text.npos) return {};
-  // Who sets one in the line itself may mean anything, and so may git where it doesn't answer.
-  const bool sets_any = text.find("alias.") != text.npos;
+  // Of the ways to have git know an alias that isn't read here, such as a file with settings.
+  static const RE2 kSetsOthers("(?i)alias|git_config|include(if)?\\.|git/?config|home=");
+  const ShellLine whole = read_line(text);
+  const auto is_named = [](const ShellCommand& it) {
+    return !it.words.empty() && it.words[0].is_unknown;
+  };
+  if (text.find("git") == text.npos && std::ranges::none_of(whole.commands, is_named)) return {};
+  const bool sets_others = RE2::PartialMatch(text, kSetsOthers);
+  const LineWalk said(whole, directory, around);  // also for what stands for a part of it
   std::vector<std::string> lines = {text};
   // What an alias stands for may have others in it.
   for (std::size_t i = 0; i < lines.size() && i < kMost; ++i) {
     const ShellLine line = read_line(lines[i]);
     LineWalk walk(line, directory, around);
     walk.run([&](const ShellCommand& command, const path& place) {
+      for (std::string& it : said.lines_named(command, place)) {
+        const std::size_t end = std::min(it.find(' '), it.size());
+        const bool is_known = it.find('$') >= end;
+        if (!is_known && !may_be_any_words(command.words[0], whole)) continue;
+        if (!is_known) it.replace(0, end, kAnyWords);
+        add_once(lines, std::move(it));
+      }
       const auto git = walk.git_call(command, place);
-      if (!git || !git->is_there || !git->may_be_alias()) return false;
+      if (!git || !git->may_be_alias()) return false;
       const std::string setting = "alias." + std::string(git->subcommand());
+      std::vector<std::string> meant = set_by(whole, setting, said, place);
       const auto known =
-          sets_any ? std::nullopt : around.git(git->directory, {"config", "--get", setting});
-      const std::string meant(trim(known ? std::string_view(*known) : "!$ALIAS"));
-      if (!meant.empty()) add_once(lines, git->as_aliased(meant));  // it may stand for itself
+          around.git(git->is_there ? git->directory : place, {"config", "--get", setting});
+      if (known && !is_blank(*known)) meant.emplace_back(trim(*known));
+      if (!known || (meant.empty() && sets_others)) meant.push_back("!" + std::string(kAnyWords));
+      for (const std::string& it : meant) add_once(lines, git->as_aliased(it));  // maybe itself
       return false;
     });
   }

@@ -43,7 +43,7 @@ constexpr Subcommands kSubcommands[] = {
     {Shows::anything, Reads::never,
      "annotate bundle cat-file credential diff-files diff-index diff-tree difftool "
      "fast-export format-patch interpret-trailers mailinfo mailsplit merge-file merge-tree "
-     "mergetool notes pack-objects range-diff reflog request-pull rerere send-pack show-ref "
+     "mergetool notes pack-objects range-diff reflog request-pull rerere show-ref "
      "subtree unpack-file upload-archive upload-pack whatchanged"},
     {Shows::anything, Reads::always, "grep"},
 };
@@ -362,6 +362,7 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
   constexpr std::string_view kTakeNext[] = {"-C",           "-c",           "--git-dir",
                                             "--work-tree",  "--namespace",  "--super-prefix",
                                             "--config-env", "--attr-source"};
+  constexpr std::string_view kPush[] = {"send-pack", "http-push"};  // which "git push" starts
   auto& words = command.words;
   if (words.empty()) return std::nullopt;
   // "git-push" is the program behind "git push".
@@ -386,6 +387,8 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
     }
     words.erase(words.begin() + 1, words.begin() + (takes_next ? 3 : 2));
   }
+  const bool pushes = words.size() > 1 && contains(kPush, words[1].text);
+  if (pushes) words[1].text = "push";
   call.command = std::move(command);
   call.directory = std::move(directory);
   return call;

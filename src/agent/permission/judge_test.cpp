@@ -151,6 +151,8 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "sort notes.txt -{r,o{x..x}}",
                            "rg WORD '#'* --pre=./run",
                            "rg WORD $@--pre=./run",
+                           "rg WORD $USER--pre=./run",
+                           "printf -v N '1 '; sort -k $N-ox notes.txt",
                            "rg WORD src$IFS--pre=./run",
                            "cat ~/.ssh/id_rsa",
                            "cat {notes.txt,~/.ssh/id_rsa}",
@@ -164,6 +166,7 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "git grep -n \"$WORD\" src",
                            "git fetch --all --prune",
                            "git branch new",
+                           "git branch \"$USER-new\"",
                            "git rebase --onto a b",
                            "git archive --output=a.zip HEAD",
                            "rg -n WORD *.txt",
@@ -835,7 +838,8 @@ TEST_F(JudgeTest, SaysWhyItAsks) {
   for (const auto& [line, bound_by, why] :
        std::vector<std::tuple<const char*, const PermissionRuleLists&, const char*>>{
            {"make all", rules, "a rule asks about it"},
-           {"$(echo make) all", rules, "may run what a rule forbids"},
+           {"$(echo make) all", rules, "a rule asks about it"},
+           {"$MAKE all", rules, "may run what a rule forbids"},
            {"cat src/a.cpp", rules, "a rule asks about reading"},
            {"echo 'a", rules, "to its end"},
            {"git reset --hard", rules, "hard-resetting"},

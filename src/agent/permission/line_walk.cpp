@@ -135,16 +135,23 @@ bool LineWalk::changes_directory(const ShellCommand& command) {
   return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
 }
 
+std::vector<std::string> LineWalk::lines_named(const ShellCommand& command,
+                                               const path& directory) const {
+  if (command.words.empty() || !command.words[0].is_unknown) return {};
+  std::string rest;
+  for (const ShellWord& word : std::span(command.words).subspan(1)) rest += " " + as_word(word);
+  std::vector<std::string> lines = texts_of(command.words[0], directory);
+  for (std::string& line : lines) line += rest;
+  return lines;
+}
+
 std::vector<ShellCommand> LineWalk::named_by_variable(const ShellCommand& command,
                                                       const path& directory) const {
   std::vector<ShellCommand> named;
-  if (command.words.empty() || !command.words[0].is_unknown) return named;
-  std::string rest;
-  for (const ShellWord& word : std::span(command.words).subspan(1)) rest += " " + as_word(word);
-  for (const std::string& program : texts_of(command.words[0], directory)) {
+  for (std::string& line : lines_named(command, directory)) {
     // One that only the shell knows may be itself, as "$0" is.
-    std::ranges::move(read_line((program == "$" ? "sh" : program) + rest).commands,
-                      std::back_inserter(named));
+    if (line == "$" || line.starts_with("$ ")) line.replace(0, 1, "sh");
+    std::ranges::move(read_line(line).commands, std::back_inserter(named));
   }
   return named;
 }

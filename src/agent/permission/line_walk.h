@@ -76,6 +76,8 @@ class LineWalk {
   // The same with what the environment has in its variables. "$" stands for what only the shell
   // knows.
   std::vector<std::string> texts_of(const ShellWord& word, const path& directory) const;
+  // The lines for which a command stands whose program a variable holds, or another command tells.
+  std::vector<std::string> lines_named(const ShellCommand& command, const path& directory) const;
   // The command with the words that "xargs" and "find" give it, or one for each of them where it
   // names them twice. Nothing when only they know.
   std::optional<std::vector<ShellCommand>> with_more(const ShellCommand& command,

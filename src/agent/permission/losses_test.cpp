@@ -101,8 +101,9 @@ TEST_F(LossesTest, NamesWhatNobodyElseHas) {
 TEST_F(LossesTest, KnowsWhenOnlyTheShellKnows) {
   for (const auto& [line, expected] :
        Cases{{"set -- data/*.db; rm \"$@\"", ".env, data"},
-             {"while read f; do rm $f; done <<< .env", ".env, data"},
-             {"xargs rm <<< .env", ".env, data"},
+             {"while read f; do rm $f; done <<< \"$NAME\"", ".env, data"},
+             {"xargs rm <<< \"$NAME\"", ".env, data"},
+             {"xargs rm <<< .env", ".env"},
              {"rm notes.txt \"$NAME.csv\"", ".env, data"},
              {"find . -name '*.db' | while read f; do rm $f; done", "data/kept.db"},
              {"F=$(mktemp); ls > $F; rm -f $F", ""},

@@ -354,6 +354,13 @@ class WordsReader {
     static const RE2 kRemoves(
         "unlink|rmtree|rmdir|rmSync|rename|(?:os\\.|^|[^.\\w])remove\\(|os\\.replace|"
         "\\brm\\(|FileUtils\\.|File\\.delete|shutil\\.move");
+    // Who takes a text from one file may write it into another.
+    static const RE2 kOnlyReads(
+        "(?:\\bopen|readFile(?:Sync)?)\\(\\s*[\"'][^\"']*[\"']\\s*"
+        "(?:,\\s*(?:encoding=)?[\"'](?:r[bt]?|utf-?8)[\"']\\s*)?\\)|"
+        "Path\\([\"'][^\"']*[\"']\\)\\.read_");
+    std::string others = script;
+    RE2::GlobalReplace(&others, kOnlyReads, "");
     if (script.find_first_of(" (") != script.npos) {
       touched.script_writes |= RE2::PartialMatch(script, kWrites);
       touched.script_removes |= RE2::PartialMatch(script, kRemoves);
@@ -361,6 +368,7 @@ class WordsReader {
     re2::StringPiece rest(script);
     for (std::string name; RE2::FindAndConsume(&rest, kName, &name);) {
       touched.shown.push_back({.text = name});
+      if (others.find(name) == others.npos) touched.only_read.push_back(name);
     }
   }
 

@@ -38,8 +38,9 @@ struct Touched {
   // The shell may put other words in the place of one that stands for something else than files.
   bool may_shift = false;
   bool runs_texts = false;  // it gets a script that starts programs
-  // One that writes files, or removes some: mostly those that it shows otherwise.
+  // One that writes files, or removes some: mostly those that it shows otherwise, but for these.
   bool script_writes = false, script_removes = false;
+  std::vector<std::string> only_read = {};
   bool runs_file = false;  // one of its words is a program, and the others are for that
 };
 

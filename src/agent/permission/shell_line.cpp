@@ -184,6 +184,7 @@ class LineReader {
     } else if (kind == Next::output) {
       found_.outputs.push_back(std::move(words[0]));
     } else if (kind == Next::text) {
+      if (!words[0].is_unknown) found_.source = as_source("echo " + as_word(words[0]));
       texts_.push_back(std::move(words[0].text));
     }
   }
@@ -224,8 +225,17 @@ class LineReader {
   void note_value(ShellWord word) {
     const std::size_t equals = word.text.find('=');
     if (equals == word.text.npos) return;
-    std::string name = word.text.substr(0, equals - (equals > 0 && word.text[equals - 1] == '+'));
+    const bool adds = equals > 0 && word.text[equals - 1] == '+';
+    std::string name = word.text.substr(0, equals - adds);
     word.text.erase(0, equals + 1);
+    constexpr std::size_t kLongest = 1'000;
+    const auto before = std::ranges::find(line_.variables.rbegin(), line_.variables.rend(), name,
+                                          &ShellVariable::name);
+    if (adds && before != line_.variables.rend() && before->value.text.size() < kLongest) {
+      word.text.insert(0, before->value.text);
+      word.is_unknown |= before->value.is_unknown;
+      word.lines.insert(word.lines.begin(), before->value.lines.begin(), before->value.lines.end());
+    }
     line_.variables.push_back({std::move(name), std::move(word)});
   }
 
@@ -261,6 +271,14 @@ class LineReader {
       for (const ShellWord& word : std::span(words).subspan(1)) {
         if (!word.text.starts_with('-')) line_.variables.push_back({word.text, told});
       }
+    } else if (name == "printf" && words.size() > 2 && words[1].text.starts_with("-v")) {
+      const bool is_next = words[1].text.size() == 2;
+      std::string line = name;
+      for (const ShellWord& word : std::span(words).subspan(is_next ? 3 : 2)) {
+        line += " " + as_word(word);
+      }
+      line_.variables.push_back({is_next ? words[2].text : words[1].text.substr(2),
+                                 {.text = "$()", .is_unknown = true, .lines = {std::move(line)}}});
     }
   }
 

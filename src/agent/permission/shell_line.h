@@ -64,6 +64,9 @@ struct ShellLine {
   std::vector<ShellVariable> variables = {};
 };
 
+// Stands in a line for words that nobody can tell: any program, and what it gets.
+inline constexpr std::string_view kAnyWords = "$ANY_WORDS";
+
 ShellLine read_line(std::string_view line);
 
 // The text as it stood in the line, without quotes.

@@ -513,7 +513,10 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     } else if (makes_hard_links(command)) {
       write(touched.copied, place);
     } else if (touched.script_writes || touched.script_removes) {
-      for (const auto& it : places(touched.shown, place, from_writing, false)) {
+      std::vector<ShellWord> named = touched.shown;
+      std::erase_if(named,
+                    [&](const ShellWord& it) { return contains(touched.only_read, it.text); });
+      for (const auto& it : places(named, place, from_writing, false)) {
         is_unsure |=
             (touched.script_writes && from_writing.hold(it.file)) ||
             (touched.script_removes &&

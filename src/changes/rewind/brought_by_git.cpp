@@ -7,7 +7,6 @@
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/staged_files.h"
 #include "changes/git/merge_preview.h"
@@ -93,7 +92,6 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
   // A merge has what was there as its first parent, and what has come as its second.
   std::string parted = from, came = first;
   bool is_merge = false;
-  FilePaths settled;
   if (!from.empty() && !first.empty()) {
     const std::string base = ask({"merge-base", from, to});
     if (!is_blank(base)) parted = trim(base);
@@ -105,7 +103,7 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
     if (is_merge || parted != from) {
       const std::string names =
           ask({"log", "--format=", "--name-only", "-z", "--no-merges", from + ".." + first, "--"});
-      for (const std::string_view it : split_records(names)) settled.emplace(it);
+      for (const std::string_view it : split_records(names)) settled_.emplace(it);
     }
   }
   const bool is_forward = parted == from;
@@ -120,7 +118,7 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
     const bool has_gone = it.mode == it.kNone;
     if (has_gone && !is_forward && !removed.contains(it.path)) continue;  // its commit has gone
     const std::string_view old = it.moved_from.empty() ? it.path : it.moved_from;
-    settled.erase(std::string(it.path));
+    settled_.erase(std::string(it.path));
     const Change change{then(old, it.before(), from), then(it.path, it.after(), to)};
     const bool is_copy = it.how.starts_with('C');
     if (!is_copy) changes.emplace(std::pair(old, it.path), change);
@@ -133,19 +131,8 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
   }
   if (is_merge || !is_forward) {
     for (std::string& it : preview_merge(workspace, from, came).conflicts) {
-      settled.insert(std::move(it));
+      settled_.insert(std::move(it));
     }
-  }
-  if (settled.empty()) return;
-  // Where more has come after that nobody knows what each time was settled.
-  const auto count = [&](const std::string& begin, const std::string& end) {
-    const std::string told = ask({"rev-list", "--count", begin + ".." + end, "--"});
-    return parse_number<int>(trim(told)).value_or(0);
-  };
-  const bool is_once = is_merge ? first == to : count(first, to) <= count(parted, from);
-  const std::string base(is_once ? trim(ask({"merge-base", from, came})) : "");
-  for (const std::string& it : settled) {
-    settled_.push_back({.before = then(it, "?", base), .after = then(it, "?", came)});
   }
 }
 

@@ -1045,9 +1045,11 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
             {"own"}},
            {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs", {"own"}},
            {"git fetch -q $theirs; git rebase -q FETCH_HEAD"},
-           // Where the agent's line goes theirs comes: else none of the two would be left.
-           {"sed -i '1s/^/agent/; 9s/^/agent/' price; git commit -qam 1; "
+           // Whoever takes the agent's line back as well leaves none of the two.
+           {"sed -i 1s/^/agent/ price; git commit -qam 1; "
             "git pull -q --no-rebase --no-edit -X ours $theirs",
+            {},
+            {},
             {"price"}},
            {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own", "price"}},
            {"git pull -q $theirs; echo agent >> price", {"price"}, {}, {}, true},

@@ -38,14 +38,11 @@ FilePaths removed_since(const fs::path& workspace, const std::string& parted,
   return removed;
 }
 
-// Whether there is a commit of what git was in the middle of then. Who has only quit a merge may
-// have made others since.
-bool was_concluded(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
-  std::string_view commit = then.under_way.empty() ? std::string_view() : then.under_way.back();
-  if (take_until(' ', commit) != "merge") return then.git_head != now.git_head;
-  return run_git(now.workspace_path,
-                 {"merge-base", "--is-ancestor", std::string(commit), now.git_head.value_or("")})
-      .status.success();
+// Whether a commit may have ended what git was in the middle of then. Nobody knows what the first
+// commit after it has taken along, nor does it matter what has become of that since.
+bool was_concluded(const HistoryLog& log, const CheckpointSnapshot& then,
+                   const CheckpointSnapshot& now) {
+  return then.git_head != now.git_head || log.has_gone_on_from(then.git_head.value_or(""));
 }
 
 }  // namespace
@@ -66,7 +63,7 @@ BroughtByGit::BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from
     add(workspace, {from.head_tree.value_or(""), to.head_tree.value_or("")});
   }
   if (jumps_.empty() && from.under_way == to.under_way) return;
-  if (!was_concluded(to.under_way.empty() ? from : to, now)) return;
+  if (!was_concluded(log, to.under_way.empty() ? from : to, now)) return;
   const auto note_half_merged = [](const CheckpointSnapshot& moment, FilePaths& paths) {
     if (moment.under_way.empty()) return;
     for (const CheckpointFileRecord& it : moment.files) {

@@ -507,17 +507,15 @@ def takes_his_stash():
         return day
 
 def settles(name, line):
-    """The agent settles a conflict with what a colleague has pushed. The colleague's text is left of it, or the file is named. What the agent has
-    written in other lines goes."""
+    """The agent settles a conflict with what a colleague has pushed. The colleague's text is left of it, or the file is named."""
     def play():
         with Day({"a.txt": SONG}) as day:
             chat = day.chat()
             day.ben("sed -i 's/verse 7/Bens 7/' a.txt")
-            turn = day.ask(chat, edit("a.txt", "verse 7\n", "agent 7\n"), edit("a.txt", "verse 2\n", "agent 2\n"), run(line))
+            turn = day.ask(chat, edit("a.txt", "verse 7\n", "agent 7\n"), run(line))
             done = day.go_back(chat, turn)
             day.expect(f"a.txt is wrong, and isn't named: {day.text('a.txt')!r}",
                        day.text("a.txt") == SONG.replace("verse 7", "Bens 7") or "a.txt" in done.get("unrestoredFiles", []))
-            day.lacks("a.txt", "agent 2")
             return day
     SCENES[name] = play
 

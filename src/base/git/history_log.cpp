@@ -52,6 +52,14 @@ std::string_view HistoryLog::commit_at(std::uint64_t second) const {
   return std::prev(next)->commit;
 }
 
+bool HistoryLog::has_gone_on_from(std::string_view commit) const {
+  return is_empty() || std::ranges::any_of(split_lines(log_), [&](std::string_view line) {
+           const LogEntry it(line);
+           return it.before == commit && it.commit != commit && !it.what.starts_with("checkout") &&
+                  !it.what.starts_with("reset");
+         });
+}
+
 std::vector<HistoryJump> HistoryLog::between(const std::optional<std::string>& from,
                                              std::uint64_t since,
                                              const std::optional<std::string>& to) const {

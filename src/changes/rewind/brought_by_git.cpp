@@ -7,7 +7,6 @@
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/staged_files.h"
 #include "changes/git/merge_preview.h"
@@ -39,14 +38,11 @@ FilePaths removed_since(const fs::path& workspace, const std::string& parted,
   return removed;
 }
 
-// Whether there is a commit of what git was in the middle of then. Who has only quit a merge may
-// have made others since.
-bool was_concluded(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
-  std::string_view commit = then.under_way.empty() ? std::string_view() : then.under_way.back();
-  if (take_until(' ', commit) != "merge") return then.git_head != now.git_head;
-  return run_git(now.workspace_path,
-                 {"merge-base", "--is-ancestor", std::string(commit), now.git_head.value_or("")})
-      .status.success();
+// Whether a commit may have ended what git was in the middle of then. Nobody knows what the first
+// commit after it has taken along, nor does it matter what has become of that since.
+bool was_concluded(const HistoryLog& log, const CheckpointSnapshot& then,
+                   const CheckpointSnapshot& now) {
+  return then.git_head != now.git_head || log.has_gone_on_from(then.git_head.value_or(""));
 }
 
 }  // namespace
@@ -67,7 +63,7 @@ BroughtByGit::BroughtByGit(const HistoryLog& log, const CheckpointSnapshot& from
     add(workspace, {from.head_tree.value_or(""), to.head_tree.value_or("")});
   }
   if (jumps_.empty() && from.under_way == to.under_way) return;
-  if (!was_concluded(to.under_way.empty() ? from : to, now)) return;
+  if (!was_concluded(log, to.under_way.empty() ? from : to, now)) return;
   const auto note_half_merged = [](const CheckpointSnapshot& moment, FilePaths& paths) {
     if (moment.under_way.empty()) return;
     for (const CheckpointFileRecord& it : moment.files) {
@@ -93,7 +89,6 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
   // A merge has what was there as its first parent, and what has come as its second.
   std::string parted = from, came = first;
   bool is_merge = false;
-  FilePaths settled;
   if (!from.empty() && !first.empty()) {
     const std::string base = ask({"merge-base", from, to});
     if (!is_blank(base)) parted = trim(base);
@@ -105,7 +100,7 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
     if (is_merge || parted != from) {
       const std::string names =
           ask({"log", "--format=", "--name-only", "-z", "--no-merges", from + ".." + first, "--"});
-      for (const std::string_view it : split_records(names)) settled.emplace(it);
+      for (const std::string_view it : split_records(names)) settled_.emplace(it);
     }
   }
   const bool is_forward = parted == from;
@@ -120,7 +115,7 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
     const bool has_gone = it.mode == it.kNone;
     if (has_gone && !is_forward && !removed.contains(it.path)) continue;  // its commit has gone
     const std::string_view old = it.moved_from.empty() ? it.path : it.moved_from;
-    settled.erase(std::string(it.path));
+    settled_.erase(std::string(it.path));
     const Change change{then(old, it.before(), from), then(it.path, it.after(), to)};
     const bool is_copy = it.how.starts_with('C');
     if (!is_copy) changes.emplace(std::pair(old, it.path), change);
@@ -133,19 +128,8 @@ void BroughtByGit::add(const fs::path& workspace, const HistoryJump& jump) {
   }
   if (is_merge || !is_forward) {
     for (std::string& it : preview_merge(workspace, from, came).conflicts) {
-      settled.insert(std::move(it));
+      settled_.insert(std::move(it));
     }
-  }
-  if (settled.empty()) return;
-  // Where more has come after that nobody knows what each time was settled.
-  const auto count = [&](const std::string& begin, const std::string& end) {
-    const std::string told = ask({"rev-list", "--count", begin + ".." + end, "--"});
-    return parse_number<int>(trim(told)).value_or(0);
-  };
-  const bool is_once = is_merge ? first == to : count(first, to) <= count(parted, from);
-  const std::string base(is_once ? trim(ask({"merge-base", from, came})) : "");
-  for (const std::string& it : settled) {
-    settled_.push_back({.before = then(it, "?", base), .after = then(it, "?", came)});
   }
 }
 

@@ -33,9 +33,9 @@ class BroughtByGit {
   FilePaths changed() const;  // all of these
   // Those that it has given other names, by the new ones.
   const std::map<std::string, std::string>& renamed() const { return renamed_; }
-  // What others had made of files, where whoever merged that has left nothing of it, or had to
+  // Files that others have changed, and where whoever merged that has left nothing of it, or had to
   // settle a conflict.
-  const std::vector<FileStep>& settled() const { return settled_; }
+  const FilePaths& settled() const { return settled_; }
 
  private:
   struct Change {
@@ -52,7 +52,7 @@ class BroughtByGit {
 
   std::vector<Changes> jumps_;
   std::map<std::string, std::string> renamed_;
-  std::vector<FileStep> settled_;
+  FilePaths settled_;
   // Files that git had in its index in the middle of a merge or the like, at both moments.
   FilePaths half_merged_before_, half_merged_after_;
   // Git's ids of all files in the commit at the end, where it was in the middle of that.

@@ -106,13 +106,14 @@ class Planner {
   // The steps of the turns go, the newest first, and those of others stay.
   void take_back(const FilePast& past) {
     const std::string& now = past.path();
+    if (past.is_settled)
+      return leave_mixed(past, "Others have changed the same lines, and a merge has settled that");
     const auto unclear = std::ranges::find(past.steps, Whose::unclear, &FileStep::whose);
     if (unclear != past.steps.end()) plan_.leave({now}, unclear->why);
     const auto first = std::ranges::find_if(past.steps, &FileStep::is_reverted);
     if (first == past.steps.end()) return;
     std::string home = first->before.path;
-    // What had come before can't go.
-    bool is_mixed = !first->before.commit.empty() || !past.settled.empty();
+    bool is_mixed = !first->before.commit.empty();  // what had come before can't go
     for (auto it = first; it != past.steps.end(); ++it) {
       is_mixed |= !it->is_reverted();
       if (it->is_move() && !it->is_reverted()) home = it->after.path;
@@ -168,7 +169,7 @@ class Planner {
   std::string text_at(const std::string& path) const {
     return readable_file(work_.workspace / path).value_or("");
   }
-  static std::multiset<std::string> lines_of(std::string_view text) {
+  static std::set<std::string> lines_of(std::string_view text) {
     const auto lines = split_lines(text);
     return {lines.begin(), lines.end()};
   }
@@ -201,11 +202,6 @@ class Planner {
       has_collisions = false;
       rest = without(present, edits, &has_collisions);
     }
-    for (const FileStep& it : past.settled) {
-      if (rest) rest = with_theirs(*std::move(rest), present, it);
-      if (rest) continue;
-      return leave_mixed(past, "Others have changed the same lines, and a merge has settled that");
-    }
     if (!rest || (rest->exists && !rest->content)) return leave_mixed(past, kOthersToo);
     if (has_collisions) {
       leave_mixed(past, home,
@@ -221,28 +217,6 @@ class Planner {
                       .mode = rest->mode};
     if (home == now) change.is_expected = expect_digest(digest_of(present));
     changes_.insert_or_assign(home, std::move(change));
-  }
-
-  // Where lines of the turns go that somebody has preferred to those of others, these come. Nothing
-  // where he has settled it in a way that leaves no place for them.
-  std::optional<FileState> with_theirs(FileState rest, const FileState& present,
-                                       const FileStep& theirs) {
-    const auto before = state_of(theirs.before), after = state_of(theirs.after);
-    if (!before || !after) return std::nullopt;
-    const FileMutation turned{theirs.after.path, *after, *before};
-    bool is_settled = false;
-    const auto add = [&](FileState to) {
-      return without(std::move(to), {&turned, 1}, &is_settled);
-    };
-    const auto all = add(present), more = add(std::move(rest));
-    if (!all || !more || !is_same(*all, present)) return std::nullopt;
-    // He may have kept both.
-    const auto lines_in = [](const FileState& it) { return lines_of(it.content.value_or("")); };
-    const auto old = lines_in(*before), kept = lines_in(present), now = lines_in(*more);
-    const bool has_twice = std::ranges::any_of(lines_in(*after), [&](const std::string& it) {
-      return !old.contains(it) && now.count(it) > std::max<std::size_t>(kept.count(it), 1);
-    });
-    return has_twice ? std::nullopt : more;
   }
 
   // What a file was, as the records or else the checkpoints have it.

@@ -1045,9 +1045,11 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
             {"own"}},
            {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs", {"own"}},
            {"git fetch -q $theirs; git rebase -q FETCH_HEAD"},
-           // Where the agent's line goes theirs comes: else none of the two would be left.
-           {"sed -i '1s/^/agent/; 9s/^/agent/' price; git commit -qam 1; "
+           // Whoever takes the agent's line back as well leaves none of the two.
+           {"sed -i 1s/^/agent/ price; git commit -qam 1; "
             "git pull -q --no-rebase --no-edit -X ours $theirs",
+            {},
+            {},
             {"price"}},
            {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own", "price"}},
            {"git pull -q $theirs; echo agent >> price", {"price"}, {}, {}, true},
@@ -1101,18 +1103,25 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   }
 }
 
-// What git had begun there has come to no commit, so the command has only changed files.
-TEST_F(Restore, TakesBackAMergeThatSomebodyHasQuit) {
+// What git had begun there and no commit has ended is only what the command has done to files. Else
+// it stays, whatever has become of that commit since.
+TEST_F(Restore, TakesBackOnlyAMergeThatSomebodyHasQuit) {
   struct Case {
     std::string command, then;
-    bool is_settled_by_user = false;
+    bool stays = false, is_settled_by_user = false;
   };
-  for (const auto& [command, then, is_settled_by_user] :
-       std::vector<Case>{{"merge"},
-                         {"merge", "git commit -qm His"},
-                         {"merge", "", true},
-                         {"cherry-pick"},
-                         {"cherry-pick", "git commit -qm His"}}) {
+  const std::string commit = "git commit -qm Merge; ", split = commit + "git reset -q --soft HEAD^";
+  for (const auto& [command, then, stays, is_settled_by_user] :
+       std::vector<Case>{{"merge", "git merge --quit"},
+                         {"merge", "git merge --quit", false, true},
+                         {"cherry-pick", "git cherry-pick --quit"},
+                         // Nobody knows that these aren't what was merged or picked.
+                         {"merge", "git merge --quit; " + commit, true},
+                         {"cherry-pick", "git cherry-pick --quit; " + commit, true},
+                         {"merge", split, true},
+                         {"merge", split + "; git commit -qm All", true},
+                         {"cherry-pick", split, true},
+                         {"merge", split + "; rm -r .git/logs", true}}) {
     in_shell(
         "rm -rf * .git; git init -qb main; git config user.name A; git config user.email a@b; "
         "seq 9 > f; git add .; git commit -qm 1; git switch -qc side; sed -i 5s/$/theirs/ f; "
@@ -1121,18 +1130,15 @@ TEST_F(Restore, TakesBackAMergeThatSomebodyHasQuit) {
     const auto before = capture("then");
     in_shell("git " + command + " side || :");
     const auto begun = capture("begun");
-    in_shell("sed -i '/[<=>]/d' f; git add .; git " + command + " --quit; " + then);
+    in_shell("sed -i '/[<=>]/d' f; git add .; " + then);
     RetiredWork done = since(before);
     done.moments.insert(done.moments.begin() + 1, begun);
     if (is_settled_by_user) done.unseen.front().end = begun.captured_at_ms;
     RestorePlan plan = plan_restore(done);
     go_back(done, plan);
-    // Nobody knows that this one isn't what was picked.
-    const bool stays = command != "merge" && !then.empty();
     EXPECT_EQ(left_by(plan), stays ? FilePaths{"f"} : FilePaths()) << command << then;
-    if (stays) continue;
-    EXPECT_EQ(in_shell("git diff " + before.git_head.value()), "") << command << then;
-    EXPECT_EQ(in_shell("git status --porcelain").empty(), then.empty()) << command << then;
+    EXPECT_EQ(fs::exists(work.path() / "new"), stays) << command << then;
+    if (!stays) EXPECT_EQ(in_shell("git status --porcelain"), "") << command << then;
   }
 }
 

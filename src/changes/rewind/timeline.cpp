@@ -292,10 +292,9 @@ class Timeline {
       after.moment = end;
       add(rows_[path], same, after, from, to, brought);
     }
-    for (const FileStep& it : brought.settled()) {
-      const auto row = rows_.find(it.after.path);
-      if (row == rows_.end() || !row->second.past.has(Whose::turns)) continue;
-      row->second.past.settled.push_back(it);
+    for (const std::string& path : brought.settled()) {
+      const auto row = rows_.find(path);
+      if (row != rows_.end()) row->second.past.is_settled |= row->second.past.has(Whose::turns);
     }
   }
 

@@ -48,9 +48,9 @@ struct FilePast {
   std::vector<FileStep> steps = {};
   // When it was written while commands of the turns ran.
   std::vector<ChangeBeside> perhaps_his = {};
-  // What others had made of it, where whoever merged that has left nothing of it, or has settled a
-  // conflict with the turns.
-  std::vector<FileStep> settled = {};
+  // Others have changed it as well, and whoever merged that has left nothing of it, or has settled
+  // a conflict there. So nobody can tell what it would be without the turns.
+  bool is_settled = false;
 
   const std::string& path() const { return steps.back().after.path; }  // where it is, or was last
   bool has(Whose whose) const;

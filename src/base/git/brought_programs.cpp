@@ -68,7 +68,7 @@ bool is_harmless(const GitSetting& it) {
          // These may have git commit any file of the user's.
          (is_listed(section_of(it) + ".*") && name != "branch.mergeoptions" &&
           // By such a name git looks for the program that reaches a server.
-          !name.starts_with("alias.remote-"));
+          !it.name.starts_with("alias.remote-"));
 }
 
 // Git knows their names, also in a folder that nobody can list.

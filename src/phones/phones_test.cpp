@@ -453,7 +453,8 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
   EXPECT_THAT(call("mobile.approvals.resolve", kMerge), HasSubstr("It conflicts"));
   (*known.lock())["brask_super_agent_resolve_approvals"] = parse_json(
       R"({"results":[{"status":"pending","message":"git_repository_untrusted: /shop"}]})");
-  EXPECT_THAT(call("mobile.approvals.resolve", kMerge), HasSubstr("asks whether you trust it"));
+  EXPECT_THAT(call("mobile.approvals.resolve", kMerge),
+              HasSubstr("Git panel whether you trust it"));
   (*known.lock())["brask_super_agent_list_approvals"] = parse_json(
       R"([{"id":"m","diffStats":"2 files","summary":"All well","decisionNote":"Look again"}])");
   EXPECT_THAT(call("mobile.approvals.list", "{}"),

@@ -68,15 +68,7 @@ bool is_harmless(const GitSetting& it) {
          // These may have git commit any file of the user's.
          (is_listed(section_of(it) + ".*") && name != "branch.mergeoptions" &&
           // By such a name git looks for the program that reaches a server.
-          !name.starts_with("alias.remote-"));
-}
-
-// Git LFS writes hooks into each repository, and they start nothing but Git LFS.
-bool is_of_lfs(const fs::path& hook) {
-  static const RE2 kText(
-      R"re(#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 \|\| \{ (echo|printf) >&2)re"
-      R"re(( "([^"$`\\]|\\n)*")+; exit \d; \}\ngit lfs [a-z-]+ "\$@"\n*)re");
-  return RE2::FullMatch(readable_file(hook, 4096).value_or(""), kText);
+          !it.name.starts_with("alias.remote-"));
 }
 
 // Git knows their names, also in a folder that nobody can list.
@@ -157,6 +149,13 @@ bool hides_any(const GitDirectories& git, ItsPrograms runs) {
 }
 
 }  // namespace
+
+bool is_of_lfs(const fs::path& hook) {
+  static const RE2 kText(
+      R"re(#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 \|\| \{ (echo|printf) >&2)re"
+      R"re(( "([^"$`\\]|\\n)*")+; exit \d; \}\ngit lfs [a-z-]+ "\$@"\n*)re");
+  return RE2::FullMatch(readable_file(hook, 4096).value_or(""), kText);
+}
 
 bool brings_programs(const GitDirectories& git, ItsPrograms runs) {
   return has_any(settings_directory(git.own), runs) || has_any(git.own, runs) ||

@@ -2,6 +2,8 @@
 // Anybody may have written these, since a repository can be unpacked like all else.
 #pragma once
 
+#include <filesystem>
+
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 
@@ -10,5 +12,8 @@ namespace brask {
 // Whether git would start any that runs these of them. Settings that aren't known to be harmless
 // count as well, what can't be read, and links by which git would write elsewhere.
 bool brings_programs(const GitDirectories& git, ItsPrograms runs);
+
+// Whether a hook is one that Git LFS writes into each repository. It starts nothing but Git LFS.
+bool is_of_lfs(const std::filesystem::path& hook);
 
 }  // namespace brask

@@ -31,8 +31,8 @@ bool is_question(std::string_view text) { return text.starts_with(kUntrusted); }
 std::string question_in_words(const std::string& text) {
   if (!is_question(text)) return text;
   return fill_in(
-      "The project {} has hooks or settings of its own that may start programs. Decide in the "
-      "application, which asks whether you trust it",
+      "The project {} has hooks or settings of its own that may start programs. Say in the "
+      "application's Git panel whether you trust it, or approve again to try it without them",
       text.substr(kUntrusted.size()));
 }
 

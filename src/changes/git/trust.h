@@ -17,7 +17,8 @@ std::string question_about(
     const std::filesystem::path& repository,
     const std::string& reason = "It has hooks or settings of its own that may start programs");
 bool is_question(std::string_view text);
-// What to read instead where nobody asks, such as on a phone. Any other text stays as it is.
+// What to read instead of one about work to approve where nobody asks, such as on a phone. Any
+// other text stays as it is.
 std::string question_in_words(const std::string& text);
 
 // Whether the directory is in a repository, also in one that git refuses.

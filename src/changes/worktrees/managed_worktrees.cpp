@@ -79,17 +79,21 @@ std::vector<std::unique_ptr<SessionHold::Held>> hold_all(const std::vector<std::
   return held;
 }
 
-// The user is there to be asked. Without his yes the tree would lack what the project's hook makes.
+// The user is there to be asked. Without his yes the tree would lack what the project's hook makes:
+// many fetch packages or copy settings.
 void require_yes(const std::string& root) {
-  if (const std::string question = question_about_trees(root); !question.empty()) {
+  if (const std::string question = question_about_hooks(root, {"post-checkout"});
+      !question.empty()) {
     throw Failure(question);
   }
 }
 
 Failure failed_to_make(const char* failed, const std::exception& failure) {
   const std::string reason = failure.what();
-  return is_question(reason) ? worktree_failure("repository_untrusted", reason)
-                             : worktree_failure("git_failed", failed + reason);
+  if (!is_question(reason)) return worktree_failure("git_failed", failed + reason);
+  return worktree_failure("repository_untrusted",
+                          "The project has hooks or settings of its own that would start programs "
+                          "in the working tree. Trust it in the Git panel, and try again");
 }
 
 SessionExecutionTarget target_of(const RegisteredWorktree& entry) {

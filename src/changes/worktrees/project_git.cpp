@@ -2,9 +2,12 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "base/files/canonical_text.h"
 #include "base/files/drive_answers.h"
 #include "base/files/entries_in.h"
+#include "base/git/brought_programs.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/trusted.h"
@@ -63,13 +66,18 @@ KeyedMutex<std::string>::Held lock_repository(const std::string& path) {
   return repositories.lock(canonical_text(repository_around(path).shared));
 }
 
-bool has_hook(const std::string& project, const std::string& name) {
-  return ::access((PanelGit(project).own_hooks() + "/" + name).c_str(), X_OK) == 0;
-}
-
-std::string question_about_trees(const std::string& project) {
+std::string question_about_hooks(const std::string& project,
+                                 std::initializer_list<const char*> names) {
   const auto strange = strange_part(project);
-  return strange && has_hook(project, "post-checkout") ? question_about(*strange) : "";
+  if (!strange) return "";
+  const std::filesystem::path hooks = PanelGit(project).own_hooks();
+  const bool would_run = std::ranges::any_of(names, [&](const char* name) {
+    const std::filesystem::path hook = hooks / name;
+    // Husky has all of them in a folder "_", and each starts what the project has beside that.
+    const bool is_idle = hooks.filename() == "_" && is_missing(hooks.parent_path() / name);
+    return ::access(hook.c_str(), X_OK) == 0 && !is_idle && !is_of_lfs(hook);
+  });
+  return would_run ? question_about(*strange) : "";
 }
 
 ItsPrograms programs_unasked(const std::string& project) {

@@ -1,6 +1,7 @@
 // Git in a project whose working trees we manage.
 #pragma once
 
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -52,11 +53,10 @@ GitDirectories repository_around(const std::string& path);
 // here for others who do. To be held for moments: never while hooks of the user's may run.
 KeyedMutex<std::string>::Held lock_repository(const std::string& path);
 
-// Whether git runs that hook of the project's own, once the user has said yes to it.
-bool has_hook(const std::string& project, const std::string& name);
-// The text by which the application asks for that yes, where the project has a hook for new working
-// trees that waits for it. Many fetch packages or copy settings. Else empty.
-std::string question_about_trees(const std::string& project);
+// The text by which the application asks whether the user trusts a project, where one of these
+// hooks waits for that and would do something of its own. Else empty.
+std::string question_about_hooks(const std::string& project,
+                                 std::initializer_list<const char*> names);
 
 // What git may start in a project when we work there ourselves, and nobody is there to be asked:
 // before the user's yes (base/git/trusted.h) no hooks, and only in a cage what its settings name.

@@ -1,5 +1,7 @@
 #include "changes/worktrees/worker_commits.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <map>
@@ -24,8 +26,6 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
-
-constexpr const char* kMessageHook = "commit-msg";
 
 // Many agents resolve a conflict and don't tell git.
 void refuse_open_conflicts(const std::string& worktree) {
@@ -57,14 +57,21 @@ void finish_rebase(const std::string& worktree) {
   throw Failure(git_failure("rebase", output));
 }
 
-bool wants_signatures(const std::string& project) {
+// What git may start to sign commits there. Nothing where nobody wants signatures.
+std::optional<ItsPrograms> signer_of(const std::string& project, ItsPrograms programs) {
   const Output wanted = try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"});
-  return wanted.text == "true\n";
+  return wanted.text == "true\n" ? std::optional(programs) : std::nullopt;
+}
+
+bool has_message_hook(const std::string& project, ItsPrograms programs) {
+  return programs == ItsPrograms::all &&
+         ::access((PanelGit(project).own_hooks() + "/commit-msg").c_str(), X_OK) == 0;
 }
 
 // The message as the project's hook leaves it.
-std::string checked_message(const std::string& project, const std::string& message) {
-  if (!has_hook(project, kMessageHook)) return message;
+std::string checked_message(const std::string& project, const std::string& message,
+                            ItsPrograms programs) {
+  if (!has_message_hook(project, programs)) return message;
   const fs::path file =
       git(project, {"rev-parse", "--path-format=absolute", "--git-path", "BRASK_EDITMSG"});
   replace_file(file, message + "\n");
@@ -90,17 +97,17 @@ CommitFacts facts_of(const std::string& project, const std::string& commit) {
   return {split_words(it[0]), it[1], it[2], it[3], it[4], std::string(trim_end(it[5]))};
 }
 
-std::string make_commit(const std::string& project, const CommitFacts& it, bool is_signed = false) {
+std::string make_commit(const std::string& project, const CommitFacts& it,
+                        std::optional<ItsPrograms> signer = {}) {
   std::vector<std::string> arguments = {
       "-c", "i18n.commitEncoding=UTF-8", "commit-tree", it.tree, "-F", "-"};
   for (const std::string& parent : it.parents) {
     arguments.insert(arguments.end(), {"-p", parent});
   }
-  if (is_signed) arguments.emplace_back("-S");
-  Command command = git_command(project, with_identity(project, std::move(arguments)),
-                                {.changes = true,
-                                 .runs = is_signed ? ItsPrograms::all : ItsPrograms::filters,
-                                 .input = it.message + "\n"});
+  if (signer) arguments.emplace_back("-S");
+  Command command = git_command(
+      project, with_identity(project, std::move(arguments)),
+      {.changes = true, .runs = signer.value_or(ItsPrograms::filters), .input = it.message + "\n"});
   if (!it.author.empty()) {
     command.environment["GIT_AUTHOR_NAME"] = it.author;
     command.environment["GIT_AUTHOR_EMAIL"] = it.email;
@@ -108,7 +115,7 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   }
   const Output output = run(std::move(command), {.time = std::chrono::minutes(10)});
   if (!output.status.success()) {
-    throw Failure(git_failure("commit", output));
+    throw Failure(reason_unasked(project, git_failure("commit", output)));
   }
   return std::string(trim(output.text));
 }
@@ -224,16 +231,19 @@ MergePreview move_work(const std::string& project, const std::string& source,
 }
 
 std::string make_merge(const std::string& project, const std::string& tree,
-                       const std::vector<std::string>& parents, const std::string& message) {
+                       const std::vector<std::string>& parents, const std::string& message,
+                       ItsPrograms programs) {
   return make_commit(
-      project, {.parents = parents, .tree = tree, .message = checked_message(project, message)},
-      wants_signatures(project));
+      project,
+      {.parents = parents, .tree = tree, .message = checked_message(project, message, programs)},
+      signer_of(project, programs));
 }
 
 std::string sign_off(const std::string& project, const std::string& source,
-                     const std::string& target, const std::optional<std::string>& note) {
-  const bool is_signed = wants_signatures(project);
-  if (!filled(note) && !is_signed && !has_hook(project, kMessageHook)) return source;
+                     const std::string& target, const std::optional<std::string>& note,
+                     ItsPrograms programs) {
+  const auto signer = signer_of(project, programs);
+  if (!filled(note) && !signer && !has_message_hook(project, programs)) return source;
   const std::string listed =
       git(project, {"rev-list", "--reverse", "--topo-order", source, "--not", target});
   std::map<std::string, std::string> anew;
@@ -251,9 +261,9 @@ std::string sign_off(const std::string& project, const std::string& source,
     }
     if (!is_ours && !rests_on_ours) continue;
     if (is_ours) {
-      facts.message = checked_message(project, filled(note).value_or(facts.message));
+      facts.message = checked_message(project, filled(note).value_or(facts.message), programs);
     }
-    anew[commit] = make_commit(project, facts, is_signed);
+    anew[commit] = make_commit(project, facts, signer);
   }
   const auto found = anew.find(source);
   return found == anew.end() ? source : found->second;

@@ -1,11 +1,13 @@
 // What the daemon commits on the branches of workers. The user sees to that when he approves it:
-// his signature, his words and the rules of his project count from then on.
+// his signature, his words and the rules of his project count from then on. `programs` are those
+// that git may start there (project_git.h).
 #pragma once
 
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "base/git/run_git.h"
 #include "changes/git/merge_preview.h"
 
 namespace brask {
@@ -25,7 +27,8 @@ std::vector<std::string> empty_links(const std::string& worktree);
 // if there is one. Commits that rest on them come along. Gives what takes the place of `source`.
 // Throws Failure with the words of whoever refuses.
 std::string sign_off(const std::string& project, const std::string& source,
-                     const std::string& target, const std::optional<std::string>& note);
+                     const std::string& target, const std::optional<std::string>& note,
+                     ItsPrograms programs);
 
 // What came along with a worker's branch of commits that the user has removed since: the one where
 // the worker began, or some before that, also if a rebase has made them anew.
@@ -45,6 +48,7 @@ MergePreview move_work(const std::string& project, const std::string& source,
 // A merge commit of that tree, made beside the checkout: with the user's signature if he wants one,
 // and not against the project's hooks.
 std::string make_merge(const std::string& project, const std::string& tree,
-                       const std::vector<std::string>& parents, const std::string& message);
+                       const std::vector<std::string>& parents, const std::string& message,
+                       ItsPrograms programs);
 
 }  // namespace brask

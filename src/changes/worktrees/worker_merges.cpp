@@ -1,13 +1,14 @@
 // Merging what workers have done, and getting rid of it.
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include "base/async/cancel.h"
+#include "base/async/guarded.h"
 #include "base/containers/add_once.h"
 #include "base/git/files_back.h"
 #include "base/git/linked_tree.h"
 #include "base/git/tree_lock.h"
-#include "base/git/trusted.h"
 #include "base/git/worktree_list.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -17,7 +18,6 @@
 #include "changes/git/conflict_marks.h"
 #include "changes/git/merge_preview.h"
 #include "changes/git/panel_git.h"
-#include "changes/git/trust.h"
 #include "changes/git/unsaved_work.h"
 #include "changes/worktrees/add_worktree.h"
 #include "changes/worktrees/project_git.h"
@@ -126,6 +126,19 @@ std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch
   return tell_left(tree.path, left);
 }
 
+// Has the project's filters make the files that a merge brings, for nobody. When one fails in the
+// merge itself, git has already removed the user's file.
+Output try_filters(const std::string& project, const MergePreview& merge) {
+  constexpr std::size_t kMost = 1000;  // for which a command surely has room
+  const std::string names = git(project, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
+                                          "--diff-filter=d", merge.before, merge.after});
+  if (names.empty()) return {.status = {.code = 0}};  // without names git would make all files
+  GitOptions options = kWritesFiles;                  // as the merge
+  for (const std::string_view it : split_records(names)) options.paths.emplace_back(it);
+  if (options.paths.size() > kMost) options.paths.clear();
+  return try_git(project, {"archive", "--output=/dev/null", merge.after}, options);
+}
+
 // Whether a branch has anything that its worker has done, and the project lacks.
 bool has_work(const std::string& project, const std::string& branch) {
   return has_unmerged(project, branch, "HEAD") &&
@@ -232,9 +245,13 @@ MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
                                    "the project to {} before approving",
                                    start, target.empty() ? "HEAD" : branch_name(target), start)};
   }
-  // He is there to be asked, and all that follows goes by the rules of his project.
-  if (const auto strange = strange_part(project)) return {Kind::blocked, question_about(*strange)};
-
+  // Who approves again has heard of the hooks, and may have only a phone at hand.
+  static Guarded<std::set<std::string>> asked;
+  const std::string question = question_about_hooks(
+      project, {"pre-merge-commit", "prepare-commit-msg", "commit-msg", "post-merge"});
+  if (!question.empty() && asked.lock()->insert(reviewed->source_commit).second) {
+    return {Kind::blocked, question};
+  }
   std::string source = now->source_commit;
   const Removed removed = came_along(project, branch, source, target);
   const bool is_moved = !removed.tree.empty();
@@ -249,9 +266,17 @@ MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
                                    joined(files, ", "))};
   }
 
+  const ItsPrograms programs = programs_unasked(project);
+  if (programs == ItsPrograms::filters) {
+    const Output tried = try_filters(project, merge);
+    if (!tried.status.success()) {
+      return {Kind::blocked, reason_unasked(project, git_failure("archive", tried))};
+    }
+  }
+
   // From here on it has to come to an end.
   const CancelShield shield;
-  const std::string work = sign_off(project, source, target, words.note);
+  const std::string work = sign_off(project, source, target, words.note, programs);
   const std::string message =
       filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
   // Git itself begins no merge while something is staged, whatever that is. So the commit is made
@@ -260,8 +285,9 @@ MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
                          !has_commit(project, target, work) &&
                          !try_git(project, {"diff", "--cached", "--quiet"}).status.success();
   const std::string merged =
-      is_beside ? make_merge(project, merge.after, {commit_of(project, target), work}, message)
-                : work;
+      is_beside
+          ? make_merge(project, merge.after, {commit_of(project, target), work}, message, programs)
+          : work;
   // The user may have switched to another branch while a hook ran.
   if (current_ref(project) != target) return changed;
   if (work != reviewed->source_commit && branch_exists(project, branch)) {
@@ -284,23 +310,24 @@ MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
       project,
       with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
                               "--no-squash", "--commit", "--quiet", "--no-stat", "--", merged}),
-      {.changes = true,
-       .fills_tree = true,
-       .runs = ItsPrograms::all,
-       .to_its_end = true,
-       .locked = alone});
+      {.changes = true, .fills_tree = true, .runs = programs, .to_its_end = true, .locked = alone});
   if (!output.status.success()) {
     const auto files = in_conflict(PanelGit(project), {});
     auto begun = repository_around(project).under_way();
     if (begun["merge"] == merged) git(project, {"merge", "--abort"}, kWritesFiles);
     if (!files.empty()) return conflict(files, "");
-    return {Kind::blocked, git_failure("merge", output)};
+    return {Kind::blocked, reason_unasked(project, git_failure("merge", output))};
   }
   if (current_ref(project) != reviewed->target_ref) {
     return {Kind::needs_review,
             "Git reported success but the target checkout changed; verify the merge manually"};
   }
-  return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
+  const char* const hooks =
+      programs == ItsPrograms::all
+          ? ""
+          : " without hooks, since nobody has trusted the project in the Git panel yet";
+  return {Kind::merged, "Merged branch " + branch + hooks,
+          commit_of(project, reviewed->target_ref)};
 } catch (const std::exception& failure) {
   return {Kind::blocked, failure.what()};
 }

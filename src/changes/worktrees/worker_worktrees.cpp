@@ -102,7 +102,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     return git(wish.place, {"rev-parse", "--show-toplevel"});
   }));
   // Nobody may be there to be asked, so the Git panel does that later.
-  if (!question_about_trees(made.project).empty()) {
+  if (!question_about_hooks(made.project, {"post-checkout"}).empty()) {
     made.missed =
         "\n[The project's hook \"post-checkout\" hasn't run in the working tree, since nobody has "
         "trusted the project in the Git panel yet]";

@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "changes/git/trust.h"
 #include "changes/worktrees/project_git.h"
 
@@ -352,6 +353,56 @@ TEST(WorkerMerges, AskTheUserBeforeTheyGoPastHisHooks) {
   trust(it.work.path());
   EXPECT_EQ(it.merge(noted, seen, "A note").kind, MergeOutcome::Kind::merged);
   EXPECT_TRUE(fs::exists(it.work / "ran"));
+}
+
+// Who approves on a phone can't say that he trusts the project's programs.
+TEST(WorkerMerges, WaitForNoYes) {
+  const std::string hooks = "git config core.hooksPath $PWD/.git/hooks; ";
+  for (const auto& [brought, needs_yes] : std::vector<std::pair<std::string, bool>>{
+           {hooks, false},
+           {hooks + "git config core.sshCommand 'ssh -i key'", false},
+           {hooks + "git config merge.x.driver ./x", false},
+           // It writes where no cage lets it.
+           {"echo '* filter=x' > .git/info/attributes; git config filter.x.required true; "
+            "git config filter.x.clean cat; git config filter.x.smudge 'touch ../smudged && cat'",
+            true}}) {
+    if (needs_yes && !Cage::exists()) continue;
+    MergedProject it;
+    const auto noted = it.work_on("a", "mine\n");
+    const auto seen = it.worktrees.review(noted);
+    for (const char* hook : {"commit-msg", "pre-merge-commit", "post-merge"}) {
+      it.add_hook(hook, "touch ran");
+    }
+    it.work.write("b", "2\n");
+    it.work.git({"-c", "core.hooksPath=/dev/null", "commit", "-qam", "Mine"});
+    it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git; " + brought);
+    EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::blocked);
+    const auto outcome = it.merge(noted, seen);
+    EXPECT_EQ(outcome.message, needs_yes ? "git_repository_untrusted: " + it.work.path().native()
+                                         : "Merged branch " + noted.branch +
+                                               " without hooks, since nobody has trusted the "
+                                               "project in the Git panel yet")
+        << brought;
+    EXPECT_FALSE(fs::exists(it.work / "ran")) << brought;
+    EXPECT_TRUE(fs::exists(it.work / "a")) << brought;
+    trust(it.work.path());
+    if (needs_yes) EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::merged);
+  }
+}
+
+TEST(WorkerMerges, NeedNoFilterWhereFilesOnlyGo) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  MergedProject it;
+  const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = "w"});
+  fs::remove(tree.path + "/b");
+  EXPECT_TRUE(it.worktrees.commit_all(tree.path, "Less"));
+  it.shell(
+      "cp -a .git ../copy; rm -r .git; mv ../copy .git; echo 'a filter=x' > .git/info/attributes; "
+      "git config filter.x.required true; git config filter.x.clean cat; "
+      "git config filter.x.smudge 'touch ../smudged && cat'");
+  const auto merged = it.merge({it.work.path(), tree.id, tree.path, tree.branch});
+  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+  EXPECT_FALSE(fs::exists(it.work / "b"));
 }
 
 TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {

@@ -53,6 +53,13 @@ class WorktreeCommandsTest : public testing::Test {
     return repository_.git(std::move(arguments));
   }
 
+  // The project's own hooks run once the user has said yes to them, which he hasn't to a copy.
+  void forget_yes() {
+    run({.program = "sh",
+         .arguments = {"-c", "cp -a .git copy; rm -r .git; mv copy .git"},
+         .directory = repository_.path()});
+  }
+
   const TemporaryDirectory files_;
   const WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
   const WorkspaceExtState remote_{files_ / "remote.json"};
@@ -331,6 +338,20 @@ TEST_F(WorktreeCommandsTest, TellWhenOthersSwitchTheBranch) {
   EXPECT_EQ(there->news(), "");
 }
 
+// Husky writes all hooks into each project, and most of them find nothing to start.
+TEST_F(WorktreeCommandsTest, AskForNoHookThatDoesNothing) {
+  repository_.commit();
+  repository_.git({"config", "core.hooksPath", ".husky/_"});
+  forget_yes();
+  for (const char* hook : {"_/post-checkout", "post-checkout"}) {
+    const std::filesystem::path file = repository_ / ".husky" / hook;
+    repository_.write(file, "#!/bin/sh\n");
+    std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+    const Json made = call("worktree_create");
+    EXPECT_EQ(made["created"], hook[0] == '_' ? Json(true) : Json()) << write_json(made);
+  }
+}
+
 // A stranger's branch comes with hooks of its own, and moves on.
 TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
   const auto add_hooks = [&](const std::string& whose) {
@@ -347,12 +368,9 @@ TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
   repository_.git({"switch", "-q", "main"});
   repository_.git({"config", "core.hooksPath", ".githooks"});
   const Json wish = {{"sessionId", "s"}, {"baseRef", "pr"}};
-  // The project's own ones run once the user has said yes to them, which he hasn't to a copy.
-  run({.program = "sh",
-       .arguments = {"-c", "cp -a .git copy; rm -r .git; mv copy .git"},
-       .directory = repository_.path()});
-  EXPECT_EQ(call("worktree_bind_session", wish),
-            "repository_untrusted: git_repository_untrusted: " + repository_.path().native());
+  forget_yes();
+  EXPECT_THAT(write_json(call("worktree_bind_session", wish)),
+              AllOf(HasSubstr("repository_untrusted: "), HasSubstr("Trust it in the Git panel")));
   EXPECT_FALSE(std::filesystem::exists(files_ / "ours"));
   trust(repository_.path());
   const Json bound = call("worktree_bind_session", wish);

@@ -23,9 +23,9 @@ enum class GitRunner {
 bool names_programs(std::string_view subcommand, const std::filesystem::path& directory,
                     GitRunner runner, const Surroundings& around = *surroundings_here());
 
-// The lines for which a line stands where git knows an alias, of the user, the repository or the line
-// itself, and where a variable or another command tells the program. kAnyWords stands for what only
-// the shell or git knows.
+// The lines for which a line stands where git knows an alias, of the user, the repository or the
+// line itself, and where a variable or another command tells the program. kAnyWords stands for what
+// only the shell or git knows.
 std::vector<std::string> meant_by_aliases(const std::string& line,
                                           const std::filesystem::path& directory,
                                           const Surroundings& around);

@@ -32,7 +32,7 @@ std::string question_in_words(const std::string& text) {
   if (!is_question(text)) return text;
   return fill_in(
       "The project {} has hooks or settings of its own that may start programs. Say in the "
-      "application's Git panel whether you trust it, or approve again to try it without them",
+      "application's Git panel whether you trust it, and approve again",
       text.substr(kUntrusted.size()));
 }
 

@@ -1,10 +1,8 @@
 // Merging what workers have done, and getting rid of it.
 #include <algorithm>
 #include <filesystem>
-#include <set>
 
 #include "base/async/cancel.h"
-#include "base/async/guarded.h"
 #include "base/containers/add_once.h"
 #include "base/git/files_back.h"
 #include "base/git/linked_tree.h"
@@ -245,13 +243,9 @@ MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
                                    "the project to {} before approving",
                                    start, target.empty() ? "HEAD" : branch_name(target), start)};
   }
-  // Who approves again has heard of the hooks, and may have only a phone at hand.
-  static Guarded<std::set<std::string>> asked;
   const std::string question = question_about_hooks(
       project, {"pre-merge-commit", "prepare-commit-msg", "commit-msg", "post-merge"});
-  if (!question.empty() && asked.lock()->insert(reviewed->source_commit).second) {
-    return {Kind::blocked, question};
-  }
+  if (!question.empty()) return {Kind::blocked, question};
   std::string source = now->source_commit;
   const Removed removed = came_along(project, branch, source, target);
   const bool is_moved = !removed.tree.empty();
@@ -322,12 +316,7 @@ MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
     return {Kind::needs_review,
             "Git reported success but the target checkout changed; verify the merge manually"};
   }
-  const char* const hooks =
-      programs == ItsPrograms::all
-          ? ""
-          : " without hooks, since nobody has trusted the project in the Git panel yet";
-  return {Kind::merged, "Merged branch " + branch + hooks,
-          commit_of(project, reviewed->target_ref)};
+  return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
 } catch (const std::exception& failure) {
   return {Kind::blocked, failure.what()};
 }

@@ -108,8 +108,7 @@ class WorkerWorktrees {
   // branch is gone. The checkout changes only when it is merged; the user may be at work there, but
   // not on files that the merge writes. The daemon's own commits get the user's signature and his
   // message then. Where the project has hooks for merges to which he hasn't said yes, it is
-  // `blocked` at first, and the message is the question for that (changes/git/trust.h). Approved
-  // again it is merged without them, and the message says so.
+  // `blocked`, and the message is the question for that (changes/git/trust.h).
   MergeOutcome merge(const WorkerWorktree& noted, const std::optional<WorktreeReview>& reviewed,
                      const MergeWords& words);
   // The branches of remotes, such as "origin/main", that have a worker's commits already, as far as

@@ -355,13 +355,11 @@ TEST(WorkerMerges, AskTheUserBeforeTheyGoPastHisHooks) {
   EXPECT_TRUE(fs::exists(it.work / "ran"));
 }
 
-// Who approves on a phone can't say that he trusts the project's programs.
-TEST(WorkerMerges, WaitForNoYes) {
-  const std::string hooks = "git config core.hooksPath $PWD/.git/hooks; ";
+// Nobody is asked about what a merge doesn't start, or what only writes where a cage lets it.
+TEST(WorkerMerges, WaitForNoYesWhereNoHookWouldRun) {
   for (const auto& [brought, needs_yes] : std::vector<std::pair<std::string, bool>>{
-           {hooks, false},
-           {hooks + "git config core.sshCommand 'ssh -i key'", false},
-           {hooks + "git config merge.x.driver ./x", false},
+           {"git config core.sshCommand 'ssh -i key'", false},
+           {"git config merge.x.driver ./x", false},
            // It writes where no cage lets it.
            {"echo '* filter=x' > .git/info/attributes; git config filter.x.required true; "
             "git config filter.x.clean cat; git config filter.x.smudge 'touch ../smudged && cat'",
@@ -370,23 +368,18 @@ TEST(WorkerMerges, WaitForNoYes) {
     MergedProject it;
     const auto noted = it.work_on("a", "mine\n");
     const auto seen = it.worktrees.review(noted);
-    for (const char* hook : {"commit-msg", "pre-merge-commit", "post-merge"}) {
-      it.add_hook(hook, "touch ran");
-    }
+    it.add_hook("pre-commit", "touch ran");
     it.work.write("b", "2\n");
-    it.work.git({"-c", "core.hooksPath=/dev/null", "commit", "-qam", "Mine"});
+    it.work.git({"commit", "-qnam", "Mine"});
     it.shell("cp -a .git ../copy; rm -r .git; mv ../copy .git; " + brought);
-    EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::blocked);
-    const auto outcome = it.merge(noted, seen);
-    EXPECT_EQ(outcome.message, needs_yes ? "git_repository_untrusted: " + it.work.path().native()
-                                         : "Merged branch " + noted.branch +
-                                               " without hooks, since nobody has trusted the "
-                                               "project in the Git panel yet")
+    EXPECT_EQ(it.merge(noted, seen).message,
+              needs_yes ? "git_repository_untrusted: " + it.work.path().native()
+                        : "Merged branch " + noted.branch)
         << brought;
     EXPECT_FALSE(fs::exists(it.work / "ran")) << brought;
-    EXPECT_TRUE(fs::exists(it.work / "a")) << brought;
     trust(it.work.path());
     if (needs_yes) EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::merged);
+    EXPECT_TRUE(fs::exists(it.work / "a")) << brought;
   }
 }
 

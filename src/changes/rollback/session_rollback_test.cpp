@@ -1161,6 +1161,25 @@ TEST_F(RollbackTest, KeepsStagedWhatTheUserHasStagedOfARejectedFile) {
   }
 }
 
+// He has staged it with an edit of the turn, whose command has taken it out again. His next commit
+// is to have his line alone.
+TEST_F(RollbackTest, StagesAgainWhatTheUserHadStagedWithoutTheEdits) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/file", "agent's\n0");
+  record(0, {"part/file", {true, false, "0"}, {true, {}, "agent's\n0"}});
+  work.write("part/file", "agent's\n0\nhis");
+  work.git({"add", "-A"});
+  {
+    const auto command = recorder(keep_in_turn).watch({id, "t0", 1, "ExecCommand"});
+    sleep_for(std::chrono::milliseconds(4 * kClockTick));
+    work.git({"reset", "-q"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(work.git({"show", ":part/file"}), "0\nhis");
+}
+
 // His notes would be in the way of the next merge.
 TEST_F(RollbackTest, UnstagesWhatTheCommandsOfARejectedTurnHaveStaged) {
   for (const char* const name : {"chosen", "notes", "staged before"}) work.write(name, "user's");

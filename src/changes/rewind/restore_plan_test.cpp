@@ -544,6 +544,26 @@ TEST_F(Restore, LeavesWhatAnotherChatHasWrittenRightBeforeACheckpoint) {
   EXPECT_EQ(read_file(work / "f"), "theirs\n1\n2\n");
 }
 
+// He saves in the same tick of the clock in which the command has begun and written.
+TEST_F(Restore, NamesWhatACommandHasWrittenRightBeforeTheUserHasSaved) {
+  work.write("f", "1\n2\n3\n");
+  work.commit();
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  work.write("f", "command\n1\n2\n3\n");
+  const std::uint64_t written = change_time(work / "f");
+  const std::string found = digest_at(work / "f");
+  work.write("f", "command\n1\n2\n3\nuser\n");
+  RetiredWork done = since(then);
+  done.unseen = {{written, written + 1000, true}};
+  done.others["f"] = {{.begun_at_ms = written,
+                       .ended_at_ms = change_time(work / "f"),
+                       .found_at_ms = written,
+                       .before = found,
+                       .after = digest_at(work / "f")}};
+  EXPECT_EQ(left_by(plan_restore(done)), FilePaths{"f"});
+}
+
 // What he has staged is his. But nobody has seen the file between the command and that.
 TEST_F(Restore, TakesBackWhatTheUserHasStagedRightAfterACommand) {
   work.write("f", "1\n");

@@ -494,7 +494,7 @@ class Timeline {
     // Who has begun after it was written last hasn't done so.
     const std::uint64_t written = next.written_at_ms;
     const bool tells = next.path == last.path && since < written;
-    const std::uint64_t until = tells ? std::min(at, written + kClockTick) : at;
+    const std::uint64_t until = tells ? std::min(at, written) + kClockTick : at;
     // Agents of other programs write when they like, and tell of it. Where the file gets that text
     // again later it may be somebody else's doing, such as what he has taken from his stash.
     const auto has_left = [&](const TurnStep& it) {

@@ -295,7 +295,7 @@ TEST_F(RollbackTest, TakesBackWhatAJobHasDoneThatHasEndedAndNothingOfOthers) {
   work.write("results/1", "1");
   pause();
   capture(0, TurnCheckpointBoundary::before_turn);
-  const std::uint64_t begin = now();
+  const std::uint64_t begin = change_time_from_now();
   for (const char* file : {"built", "data/orders", "results/2"}) work.write(file, "2");
   const std::uint64_t end = now();
   pause();

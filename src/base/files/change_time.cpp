@@ -9,6 +9,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/guarded.h"
 #include "base/crypto/random.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -52,7 +53,9 @@ bool has_exact_times(const std::filesystem::path& folder) {
   const Descriptor file = make_file(folder);
   struct stat status;
   if (!file || ::fstat(file.get(), &status) != 0) return true;
-  const auto after = static_cast<std::int64_t>(change_time_from_now());
+  // The kernel may give a file a later time than the clock has that it moves on by ticks, and these
+  // are late on a busy machine.
+  const std::int64_t after = unix_milliseconds();
   constexpr std::int64_t kTick = 10;
   const std::int64_t time = time_of(status), late = status.st_ctim.tv_nsec == 0 ? 2000 : 0;
   const bool is_ours = before - late - kTick <= time && time <= after + kTick;

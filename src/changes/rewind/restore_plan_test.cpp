@@ -514,6 +514,56 @@ TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
+// A command runs meanwhile, and writes there later.
+TEST_F(Restore, LeavesWhatAnotherChatHasWrittenRightBeforeACheckpoint) {
+  const auto write = [&](const std::string& text) {
+    sleep_for(std::chrono::milliseconds(4 * kClockTick));
+    work.write("f", text);
+    return change_time(work / "f");
+  };
+  const std::uint64_t found = write("1\n2\n");
+  const std::string before = digest_at(work / "f");
+  work.commit();
+  const auto then = capture("then");
+  const std::uint64_t begin = change_time_from_now(), edited = write("theirs\n1\n2\n");
+  const std::string between = digest_at(work / "f");
+  auto beside = capture("beside");
+  beside.looked_at_ms = edited + 1;
+  const std::uint64_t ours = write("theirs\n1\n2\nours\n");
+  RetiredWork done = since(then);
+  done.moments.insert(done.moments.begin() + 1, beside);
+  done.unseen = {{begin, ours, true}};
+  done.others["f"] = {
+      {.begun_at_ms = edited, .ended_at_ms = edited, .before = before, .after = between}};
+  done.edits["f"] = {{.begun_at_ms = ours,
+                      .ended_at_ms = ours + 1,
+                      .found_at_ms = found,
+                      .before = before,
+                      .after = digest_at(work / "f")}};
+  apply(plan_restore(done));
+  EXPECT_EQ(read_file(work / "f"), "theirs\n1\n2\n");
+}
+
+// He saves in the same tick of the clock in which the command has begun and written.
+TEST_F(Restore, NamesWhatACommandHasWrittenRightBeforeTheUserHasSaved) {
+  work.write("f", "1\n2\n3\n");
+  work.commit();
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  work.write("f", "command\n1\n2\n3\n");
+  const std::uint64_t written = change_time(work / "f");
+  const std::string found = digest_at(work / "f");
+  work.write("f", "command\n1\n2\n3\nuser\n");
+  RetiredWork done = since(then);
+  done.unseen = {{written, written + 1000, true}};
+  done.others["f"] = {{.begun_at_ms = written,
+                       .ended_at_ms = change_time(work / "f"),
+                       .found_at_ms = written,
+                       .before = found,
+                       .after = digest_at(work / "f")}};
+  EXPECT_EQ(left_by(plan_restore(done)), FilePaths{"f"});
+}
+
 // What he has staged is his. But nobody has seen the file between the command and that.
 TEST_F(Restore, TakesBackWhatTheUserHasStagedRightAfterACommand) {
   work.write("f", "1\n");

@@ -354,14 +354,19 @@ std::set<fs::path> SessionRewind::carry_out(RollbackPlan plan, Files files, bool
   const fs::path& workspace = files.work.workspace;
   auto& changes = files.plan.changes;
   std::set<fs::path> absent;            // so nothing of his goes with them
-  std::map<fs::path, FileState> stood;  // of which something may be staged
-  std::optional<Index> index;
-  if (!files.work.moments.empty()) index.emplace(workspace);
+  FilePaths staged;                     // at one of the moments, the last of which is now
+  std::map<fs::path, FileState> stood;  // of which something may be staged, or will be again
+  for (const CheckpointSnapshot& moment : files.work.moments) {
+    for (const CheckpointFileRecord& it : moment.files) {
+      if (!it.in_index().empty()) staged.insert(it.path);
+    }
+  }
   const auto being_written =
       changes.empty() ? std::map<fs::path, std::string>() : files_being_written(workspace);
   for (FileChange& it : changes) {
     if (!is_there(it.path)) absent.insert(it.path);
-    if (!index || index->staged.contains(it.path.lexically_relative(workspace).native())) {
+    const std::string path = it.path.lexically_relative(workspace);
+    if (files.work.moments.empty() || staged.contains(path)) {
       stood.emplace(it.path, look(it.path));
     }
     it.may_stay &= !is_strict;

@@ -129,10 +129,12 @@ class Timeline {
     return left_out.contains(path) || left_out.contains(path + "/");
   }
 
+  static std::uint64_t begun_at(const Step& step) {
+    return step.tells_beginning ? step.tool->begin : step.it->begun_at_ms;
+  }
   // When they were put on record: the clock of the disk is another one.
   static std::uint64_t noted_at(const Step& step) {
-    if (step.tells_beginning) return step.tool->begin;
-    return std::max(step.it->begun_at_ms, step.it->ended_at_ms);
+    return step.tells_beginning ? begun_at(step) : std::max(begun_at(step), step.it->ended_at_ms);
   }
   static void sort(std::vector<Step>& steps) { std::ranges::stable_sort(steps, {}, noted_at); }
 
@@ -145,9 +147,8 @@ class Timeline {
     };
     const std::size_t sure = count_while(
         [&](const Step& it) { return noted_at(it) + kClockTick < moment.whole_until(); });
-    const std::size_t most = std::max(sure, count_while([&](const Step& it) {
-                                        return it.it->begun_at_ms < moment.captured_at_ms;
-                                      }));
+    const std::size_t most = std::max(
+        sure, count_while([&](const Step& it) { return begun_at(it) < moment.captured_at_ms; }));
     for (std::size_t at = most; at > sure; --at) {
       if (steps[at - 1].it->after == text) return at;
     }
@@ -492,7 +493,7 @@ class Timeline {
     // Who has begun after it was written last hasn't done so.
     const std::uint64_t written = next.written_at_ms;
     const bool tells = next.path == last.path && since < written;
-    const std::uint64_t until = tells ? std::min(at, written + kClockTick) : at;
+    const std::uint64_t until = tells ? std::min(at, written) + kClockTick : at;
     // Agents of other programs write when they like, and tell of it. Where the file gets that text
     // again later it may be somebody else's doing, such as what he has taken from his stash.
     const auto has_left = [&](const TurnStep& it) {

@@ -295,7 +295,7 @@ TEST_F(RollbackTest, TakesBackWhatAJobHasDoneThatHasEndedAndNothingOfOthers) {
   work.write("results/1", "1");
   pause();
   capture(0, TurnCheckpointBoundary::before_turn);
-  const std::uint64_t begin = now();
+  const std::uint64_t begin = change_time_from_now();
   for (const char* file : {"built", "data/orders", "results/2"}) work.write(file, "2");
   const std::uint64_t end = now();
   pause();
@@ -1159,6 +1159,25 @@ TEST_F(RollbackTest, KeepsStagedWhatTheUserHasStagedOfARejectedFile) {
     EXPECT_EQ(work.git({"show", ":f"}), "1\n2\n3\n" + it.staged) << it.command;
     work.git({"reset", "-q", "--hard"});
   }
+}
+
+// He has staged it with an edit of the turn, whose command has taken it out again. His next commit
+// is to have his line alone.
+TEST_F(RollbackTest, StagesAgainWhatTheUserHadStagedWithoutTheEdits) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/file", "agent's\n0");
+  record(0, {"part/file", {true, false, "0"}, {true, {}, "agent's\n0"}});
+  work.write("part/file", "agent's\n0\nhis");
+  work.git({"add", "-A"});
+  {
+    const auto command = recorder(keep_in_turn).watch({id, "t0", 1, "ExecCommand"});
+    sleep_for(std::chrono::milliseconds(4 * kClockTick));
+    work.git({"reset", "-q"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(work.git({"show", ":part/file"}), "0\nhis");
 }
 
 // His notes would be in the way of the next merge.

@@ -52,11 +52,11 @@ std::string_view HistoryLog::commit_at(std::uint64_t second) const {
   return std::prev(next)->commit;
 }
 
-bool HistoryLog::has_gone_on_from(std::string_view commit) const {
+bool HistoryLog::has_gone_on_from(std::string_view commit, std::uint64_t since) const {
   return is_empty() || std::ranges::any_of(split_lines(log_), [&](std::string_view line) {
            const LogEntry it(line);
-           return it.before == commit && it.commit != commit && !it.what.starts_with("checkout") &&
-                  !it.what.starts_with("reset");
+           return it.before == commit && it.commit != commit && it.seconds() >= since &&
+                  !it.what.starts_with("checkout") && !it.what.starts_with("reset");
          });
 }
 

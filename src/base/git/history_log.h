@@ -31,9 +31,9 @@ class HistoryLog {
   std::string_view commit_at(std::uint64_t second) const;
   std::string_view last_commit() const { return stops_.back().commit; }
 
-  // Whether something was ever committed on top of that commit, or has come there. Where git has
-  // noted nothing that may be.
-  bool has_gone_on_from(std::string_view commit) const;
+  // Whether something was committed on top of that commit in that second or later, or has come
+  // there. Where git has noted nothing that may be.
+  bool has_gone_on_from(std::string_view commit, std::uint64_t since) const;
 
   // The pulls, merges and rebases on that way, in order. None where there were only commits that
   // were made there, on whatever branch, nor where commits have only gone, as by "git reset". A way

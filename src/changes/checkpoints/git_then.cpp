@@ -35,14 +35,16 @@ std::string other_under_way(const CheckpointSnapshot& then, const CheckpointSnap
                                  : "";
     return fill_in(
         "The project is in the middle of \"{}\". Settle its conflicts and commit that first. Or "
-        "leave it by \"{} --quit{}\", which changes no file: then your next commit has what came "
-        "with it",
+        "leave it by \"{} --quit{}\", which changes no file: what came with it is uncommitted then",
         command, command, back);
   }
   // What was concluded by a commit is whole.
   if (!is_same_commit) return "";
-  return fill_in("The project was in the middle of \"git {}\" then, and has to be so again first",
-                 then.under_way.back());
+  return fill_in(
+      "The project was in the middle of \"git {}\" then. Begin that again first, or commit what "
+      "has "
+      "come with it",
+      then.under_way.back());
 }
 
 // The files of another branch aren't what turns have done.

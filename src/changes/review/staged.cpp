@@ -147,7 +147,8 @@ std::set<std::string> unstage(const Index& index, const EditsOfFiles& edits, Sta
     if (has_text && (!rest || has_collisions)) unclear.insert(path);
     if (!rest || is_same(*rest, now)) continue;
     const bool is_committed = is_same(*rest, then);
-    if (index.settled.contains(path) && (is_merging || !is_committed)) {
+    const bool has_conflict = is_merging || has_marks(rest->content.value_or(""));
+    if (index.settled.contains(path) && has_conflict) {
       before[path] = Index::kConflict;
     } else if (!rest->exists || is_committed || (!then.exists && rest->content == "")) {
       before[path] = "";

@@ -37,12 +37,11 @@ void give_back_texts(const Index& index, const std::string& store, const Staged&
          {.changes = true, .input = stream + "done\n"});
 }
 
-// Whether something is under way in a working tree that wasn't so at that moment, such as a merge.
-bool has_begun_since(const CheckpointSnapshot& then, const Index& index) {
-  CheckpointSnapshot now{.workspace_path = index.top};
-  note_git(now, git_directories(index.top).value(), index.head);
-  return !now.under_way.empty() &&
-         (now.under_way != then.under_way || now.git_head != then.git_head);
+// Whether something has begun between these moments that was under way at the second, such as a
+// merge.
+bool has_begun(const CheckpointSnapshot& before, const CheckpointSnapshot& after) {
+  return !after.under_way.empty() &&
+         (after.under_way != before.under_way || after.git_head != before.git_head);
 }
 
 }  // namespace
@@ -51,9 +50,9 @@ Staged staged_before(const Index& index, const std::vector<CheckpointSnapshot>& 
                      const WhoStaged& whose, EditsOfFiles& edits, std::set<std::string>& unclear) {
   Staged then;
   if (moments.empty() || moments.front().index_of() != index.top) return then;
-  // What a merge has staged has to be in its commit, whoever has begun it: else that would take it
-  // back for everybody.
-  const bool is_of_merge = has_begun_since(moments.front(), index);
+  CheckpointSnapshot present{.workspace_path = index.top};
+  note_git(present, git_directories(index.top).value(), index.head);
+  const bool is_merging = has_begun(moments.front(), present);
   std::map<std::string, std::vector<const CheckpointFileRecord*>> seen;  // by moments
   for (const auto& [path, entry] : index.staged) seen[path];
   for (std::size_t at = 0; at < moments.size(); ++at) {
@@ -87,6 +86,11 @@ Staged staged_before(const Index& index, const std::vector<CheckpointSnapshot>& 
       const std::string before = files[at] ? files[at]->in_index() : "";
       const std::uint64_t begin = moments[at].captured_at_ms;
       if (before != after && entry == after) {
+        // What a merge has staged, and how its conflicts were settled, has to be in its commit,
+        // whoever has begun it: else that would take it back for everybody.
+        const CheckpointSnapshot& next = at + 1 < moments.size() ? moments[at + 1] : present;
+        const bool is_of_merge =
+            is_merging && (before == Index::kConflict || has_begun(moments[at], next));
         const Whose by = is_of_merge ? Whose::others : whose(top / path, begin, end);
         if (by == Whose::unclear && !now.empty()) unclear.insert(path);
         if (by == Whose::turns) {

@@ -134,6 +134,25 @@ TEST(Undos, BringBackAConflict) {
   EXPECT_EQ(work.git({"diff", "--cached"}), "");
 }
 
+// He would have to settle it again.
+TEST(Undos, LeaveAConflictSettledWithoutTheLinesThatGo) {
+  const TestRepository work;
+  const TemporaryDirectory undo;
+  work.write("f", "1\n2\n3\n");
+  work.commit();
+  work.write("f", "stash\n2\n3\n");
+  work.git({"stash"});
+  work.write("f", "main\n2\n3\n");
+  work.commit();
+  EXPECT_ANY_THROW(work.git({"stash", "pop"}));
+  const FileState his{.exists = true, .content = "his\n2\n3\n"},
+      both{.exists = true, .content = "his\n2\nagent\n"};
+  work.write("f", *both.content);
+  work.git({"add", "f"});
+  unstage(Index(work.path()), {{"f", {{"f", his, both}}}}, {}, undo.path());
+  EXPECT_EQ(work.git({"show", ":f"}), "his\n2\n3");
+}
+
 // What goes back may have been one line of several that he has corrected since.
 TEST(Undos, BringBackAllButTheLinesThatAreHisByNow) {
   const TemporaryDirectory work, files;

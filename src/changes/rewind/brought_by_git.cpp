@@ -42,7 +42,8 @@ FilePaths removed_since(const fs::path& workspace, const std::string& parted,
 // commit after it has taken along, nor does it matter what has become of that since.
 bool was_concluded(const HistoryLog& log, const CheckpointSnapshot& then,
                    const CheckpointSnapshot& now) {
-  return then.git_head != now.git_head || log.has_gone_on_from(then.git_head.value_or(""));
+  return then.git_head != now.git_head ||
+         log.has_gone_on_from(then.git_head.value_or(""), then.captured_at_ms / 1000);
 }
 
 }  // namespace

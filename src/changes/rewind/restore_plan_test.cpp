@@ -1154,7 +1154,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
 }
 
 // What git had begun there and no commit has ended is only what the command has done to files. Else
-// it stays, whatever has become of that commit since.
+// it stays, whatever has become of that commit since. What was committed there before ends nothing.
 TEST_F(Restore, TakesBackOnlyAMergeThatSomebodyHasQuit) {
   struct Case {
     std::string command, then;
@@ -1176,7 +1176,9 @@ TEST_F(Restore, TakesBackOnlyAMergeThatSomebodyHasQuit) {
         "rm -rf * .git; git init -qb main; git config user.name A; git config user.email a@b; "
         "seq 9 > f; git add .; git commit -qm 1; git switch -qc side; sed -i 5s/$/theirs/ f; "
         "echo > new; git add .; git commit -qm 2; git switch -q main; sed -i 5s/$/ours/ f; "
-        "git commit -qam 3");
+        "git commit -qam 3; "
+        "GIT_COMMITTER_DATE='2020-01-01 12:00' git commit -q --allow-empty -m 4; "
+        "git reset -q --hard HEAD^");
     const auto before = capture("then");
     in_shell("git " + command + " side || :");
     const auto begun = capture("begun");

@@ -1236,7 +1236,7 @@ TEST_F(RollbackTest, UnstagesTurnByTurnWhatTheirCommandsHaveStaged) {
 TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
   struct Case {
     std::string before, command, since, status;
-    bool can_go_back = true;
+    std::string in_merge = {};  // a second command; nobody goes back there
   };
   work.git({"config", "user.name", "A"});
   work.git({"config", "user.email", "a@b"});
@@ -1255,9 +1255,9 @@ TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
             "echo settled > f; git add f", "true", "UU f"},
            {"git checkout -qb side; sed -i s/1/2/ f; echo > theirs; git add -A; git commit -qm 2; "
             "git checkout -q main; sed -i s/1/3/ f; git commit -qam 3",
-            "git merge -q side", "true", "UU f\nA  theirs", false}}) {
+            "git merge -q side", "true", "UU f\nA  theirs\n?? notes", notes + "; git add notes"}}) {
     for (const bool goes_back : {false, true}) {
-      if (goes_back && !it.can_go_back) continue;
+      if (goes_back && !it.in_merge.empty()) continue;
       const auto in_shell = [&](const std::string& line) {
         run({.program = "bash", .arguments = {"-c", line}, .directory = work.path()});
         sleep_for(std::chrono::milliseconds(4 * kClockTick));
@@ -1270,10 +1270,11 @@ TEST_F(RollbackTest, LeavesInTheIndexWhatOthersHaveMadeOfItSince) {
       capture(turn, TurnCheckpointBoundary::before_turn);
       work.write("new", "agent's");
       record(turn, {"new", {}, {.exists = true, .content = "agent's"}});
-      {
+      for (const std::string& line : {it.command, it.in_merge}) {
+        if (line.empty()) continue;
         const auto command =
             recorder(keep_in_turn).watch({id, id_of_turn, turn + 1, "ExecCommand"});
-        in_shell(it.command);
+        in_shell(line);
       }
       capture(turn, TurnCheckpointBoundary::after_turn);
       save(turn++);

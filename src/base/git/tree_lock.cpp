@@ -37,8 +37,8 @@ std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& pla
   std::vector<FileLock> locks;
   for (const auto& top : trees) {
     auto lock = lock_tree(top, FileLockMode::shared,
-                          "Nothing was changed: git still changes the files of this repository in "
-                          "another window. Try again when it has ended.");
+                          "Nothing was changed: git still changes the files of this repository, or "
+                          "one of its hooks still runs. Try again when that has ended.");
     if (lock) locks.push_back(*std::move(lock));
   }
   return locks;

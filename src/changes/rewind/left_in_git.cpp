@@ -17,6 +17,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/staged.h"
+#include "changes/worktrees/add_worktree.h"
 
 namespace brask {
 
@@ -56,7 +57,9 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
     for (const auto& [name, id] : before) {
       const auto here = after.find(name);
       if (here == after.end()) {
-        const bool is_told = !renamed.contains(id) || name == then.git_branch;
+        // That of a worker goes when his work has come.
+        const bool is_done = is_own_branch(name) && has_grown(id, "HEAD");
+        const bool is_told = !is_done && (!renamed.contains(id) || name == then.git_branch);
         if (is_told) tell(name, "deleted or renamed", fill_in("{} {} {}", kind, name, id));
       } else if (here->second != id && (is_tag || has_moved(name))) {
         const bool is_current = !is_tag && name == now.git_branch;

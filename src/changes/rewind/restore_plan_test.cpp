@@ -1223,13 +1223,14 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
            {"git branch copy side; git branch -m side renamed; git switch -q copy; " + commit +
                 "; git branch -D copy",
             ""},
-           {commit + "; git merge -q side", "git history: git diff "}}) {
+           {commit + "; git merge -q brask/done; git branch -qd brask/done",
+            "git history: git diff "}}) {
     in_shell(
         "rm -rf .git; git init -qb main; git config user.name A; git config user.email a@b; "
         "export GIT_COMMITTER_DATE='1700000000 +0000'; "
         "git commit -q --allow-empty -m 1; git switch -qc side; touch f; git add f; git commit -qm "
         "1; "
-        "git switch -q main");
+        "git branch brask/done; git switch -q main");
     trust(work.path());
     const auto then = capture("then");
     sleep_for(std::chrono::milliseconds(20));

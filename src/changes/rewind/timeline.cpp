@@ -515,7 +515,7 @@ class Timeline {
                          "came after that"
         : is_lost      ? "Somebody may have saved it right before it was removed"
         : !is_told && was_written_beside(written, since, at)
-            ? "It was saved last when no command of these turns ran"
+            ? "It was saved last when no command of these turns is known to have run"
             : "";
     return {by, doubt};
   }

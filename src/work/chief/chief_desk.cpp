@@ -71,8 +71,9 @@ BatchApprovalResult ChiefDesk::resolve(const std::vector<std::string>& approvals
                                       approval->status == ApprovalStatus::needs_review);
     if (worker && is_open && !held.at(*worker)) {
       busy.push_back({id, approval->status,
-                      "The worker is busy with what was said to him in his chat; wait until he is "
-                      "done, or stop him, and decide then"});
+                      "The worker is busy with what was said to him in his chat, or his work is "
+                      "being decided on already; wait until that is done, or stop him, and decide "
+                      "then"});
     } else {
       ready.push_back(id);
     }

@@ -80,35 +80,49 @@ bool is_meant_as_started(const std::vector<ShellCommand>& meant, const ShellComm
           ((starter == "npx" || starter == "bunx") && is_package(command.words[0].text)));
 }
 
-// Whether variables may have it write or run what its words don't say. "$a--pre=x" is an option
-// where "a" has no value, as "$@" has none, and "$_" the last word of the command before.
-bool may_get_options(const ShellCommand& command, bool sets_variables) {
+// Whether it writes or runs what the command doesn't that stands in the line.
+bool does_more_than(const ShellCommand& meant, const ShellCommand& command) {
+  const Started by_meant = started_by(meant), by_command = started_by(command);
+  return (does_more(meant) && !does_more(command)) ||
+         by_meant.commands.size() + by_meant.scripts.size() >
+             by_command.commands.size() + by_command.scripts.size();
+}
+
+// Whether variables may have a command of the line write or run what its words don't say.
+bool may_get_options(const ShellCommand& command, const ShellLine& line) {
+  // "$a--pre=x" is an option where "a" has no value, as "$@" has none.
   static const RE2 kBeforeOption("^(\\$(\\{?\\w+\\}?|[@*!]))+-");
-  ShellCommand blank = command;
-  bool gets_any = false, has_blank = false;
-  for (ShellWord& word : blank.words) {
-    gets_any |= word.is_unknown && word.text == "$_";
-    has_blank |= word.is_unknown && RE2::Replace(&word.text, kBeforeOption, "-");
-  }
-  const ProgramRow* row = find_row(program_name(command));
-  if (gets_any) return !row || can_do_more(*row);
-  if (!has_blank) return false;
-  // A value that ends with a blank makes the option a word of its own.
-  if (sets_variables && row && can_do_more(*row) && !does_more(command)) return true;
-  const Started with = started_by(blank), without = started_by(command);
-  return (does_more(blank) && !does_more(command)) ||
-         with.commands.size() + with.scripts.size() >
-             without.commands.size() + without.scripts.size();
+  const auto may_do_more_with = [&](const RE2& variable, const ShellWord& value) {
+    const bool is_known = !value.is_unknown && !value.is_open &&
+                          value.text.find_first_of(" \t\n\\") == value.text.npos;
+    ShellCommand meant = command;
+    bool has_any = false;
+    for (ShellWord& word : meant.words) {
+      const std::string text = is_known ? value.text : "";
+      has_any |= word.is_unknown && RE2::GlobalReplace(&word.text, variable, text) > 0;
+    }
+    if (!has_any || is_known) return has_any && does_more_than(meant, command);
+    const ProgramRow* row = find_row(program_name(command));
+    return !does_more(command) && (!row || can_do_more(*row));
+  };
+  return may_do_more_with(kBeforeOption, {.text = "-"}) ||
+         std::ranges::any_of(line.variables, [&](const ShellVariable& it) {
+           return may_do_more_with(RE2("\\$" + RE2::QuoteMeta(it.name) + "\\b"), it.value);
+         });
 }
 
 }  // namespace
 
 bool has_all_said(const ShellLine& line) {
   const auto is_said = [&](const ShellCommand& command) {
-    return command.inputs.empty() && command.outputs.empty() &&
-           !may_get_options(command, !line.variables.empty());
+    return command.inputs.empty() && command.outputs.empty() && !may_get_options(command, line);
   };
   if (!std::ranges::all_of(line.commands, is_said)) return false;
+  // The shell runs what stands in "a[$(…)]".
+  if (std::ranges::any_of(line.variables,
+                          [](const auto& it) { return it.name.find('[') != it.name.npos; })) {
+    return false;
+  }
   if (line.is_clear) return true;
   // A pattern may stand for several words, and these for another program than the one that seems to
   // be started behind them.
@@ -144,9 +158,12 @@ bool allows_command(std::string_view pattern, std::string_view text, bool also_s
     return names_command(pattern, command) ||
            is_meant_as_started(meant, command, &command - line.commands.data());
   };
-  // Who allows "sort *" thinks of sorting. He names "sort -o *" if it may write.
-  return std::ranges::all_of(line.commands, is_named) &&
-         (std::ranges::none_of(line.commands, does_more) || std::ranges::any_of(meant, does_more));
+  if (!std::ranges::all_of(line.commands, is_named)) return false;
+  // Who allows "sort *" thinks of sorting. He names "sort -o *" if it may write. "git log*" is as
+  // good as "git log *".
+  if (pattern.starts_with("git ")) pattern.remove_suffix(pattern.ends_with('*'));
+  return std::ranges::none_of(line.commands, does_more) ||
+         std::ranges::any_of(read_line(pattern).commands, does_more);
 }
 
 bool concerns_command(std::string_view pattern, std::string_view line) {
@@ -220,6 +237,17 @@ bool may_be_meant(std::string_view pattern, ShellCommand command) {
   if (is_unsure && words.size() == 1) return true;
   words[0] = wanted[0];
   if (auto git = read_git_call(command, {})) command = std::move(git->command);
+  // Options may stand before what is meant, and only the program knows which of them take the next
+  // word: "npm --prefix web publish".
+  std::size_t found = 1, passed = 0;
+  bool is_behind_option = false;
+  for (std::size_t i = 1; i < words.size() && found < wanted.size(); ++i) {
+    const bool is_found = fits(wanted[found], words[i]);
+    is_behind_option = !is_found && (is_behind_option || words[i].text.starts_with('-'));
+    if (!is_found && !is_behind_option) break;
+    ++(is_found ? found : passed);
+  }
+  if (found == wanted.size() && passed > 0) return true;
   for (std::size_t i = 1; i < wanted.size(); ++i) {
     if (i == words.size()) return command.gets_more;
     if (!fits(wanted[i], words[i])) return false;

@@ -84,7 +84,7 @@ bool names_keys(const PermissionRule& rule, RealPaths& paths) {
 
 // Whether it runs what another project may have of its own, there or by any of its words: a yes to
 // "npm test" is none to a stranger's. Programs, pictures and databases elsewhere are only used.
-bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
+bool runs_strange_scripts(const PermissionIntent& intent, bool may_commit, RealPaths& paths,
                           const Surroundings& around) {
   const auto* shell = intent.as<ExecShellIntent>();
   if (!shell) return false;
@@ -102,16 +102,13 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
                              (it.is_file && (!around.are_here() || is_text_file(it.file))));
   };
   bool runs_any = false;
-  // Who allows what starts hooks and filters, or programs such as "make", means those of the
-  // project.
-  constexpr std::string_view kStartThem[] = {
-      "add",  "am",   "checkout", "cherry-pick", "commit",  "fetch",  "merge", "mv",
-      "pull", "push", "rebase",   "reset",       "restore", "revert", "stash", "switch"};
-  const bool runs_its_own = std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
-    const auto git = read_git_call(command, {});
-    return git ? contains(kStartThem, git->subcommand()) && !git->only_reads()
-               : may_change_any({.commands = {command}});
-  });
+  // Who allows commits has git start what the project has for these, and so has a line in which
+  // there is more than looks, such as "make".
+  const bool runs_its_own =
+      may_commit || std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
+        const auto git = read_git_call(command, {});
+        return git ? !git->looks() && !git->only_reads() : may_change_any({.commands = {command}});
+      });
   // Git starts what a repository brings along.
   const auto starts_strange_ones = [&](const GitCall& git) {
     const auto there = around.are_here() ? nearest_repository(git.directory) : std::nullopt;
@@ -153,8 +150,10 @@ bool runs_strange_scripts(const PermissionIntent& intent, RealPaths& paths,
 // scripts only when they are for all commands, and keys when they name these.
 bool are_meant_so(const PermissionRuleLists& rules, std::string_view tool, const Intents& intents,
                   bool shows_keys, RealPaths& paths, const Surroundings& around) {
+  const bool may_commit = effect_of(rules, tool, {ExecShellIntent{"git commit -m x"}}, paths) ==
+                          PermissionEffect::allow;
   const bool is_strange = std::ranges::any_of(intents, [&](const PermissionIntent& intent) {
-    return runs_strange_scripts(intent, paths, around);
+    return runs_strange_scripts(intent, may_commit, paths, around);
   });
   if (!is_strange && !shows_keys) return true;
   PermissionRuleLists counting = rules;
@@ -457,7 +456,8 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
                           : rule != allow            ? because_of(usual)
                           : standing.is_other_program
                               ? "no rule allows anything to agents of other programs"
-                              : "it may start what a project brings along, and no rule allows that";
+                              : "it may start what a project brings along, and only a rule for "
+                                "`git *` or `*` allows that";
   return {.effect = ask, .why = why, .danger = danger, .is_usual = why == usual};
 }
 

@@ -115,13 +115,13 @@ TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
 // A rule for a program that reads has "*" for what it reads, unless it names more.
 TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
   rules = {{}};
-  for (const char* resource : {"git log *",    "git diff *", "git grep *",   "git fetch *",
-                               "git rebase *", "rg *",       "sort *",       "find *",
-                               "test *",       "sed *",      "cat *",        "grep *",
-                               "uniq *",       "printf *",   "ps *",         "cp *",
-                               "awk *",        "npm *",      "git branch *", "git archive *",
-                               "git reflog *", "sort -o *",  "sed -i *",     "git show --output=*",
-                               "head ~/.ssh/*"}) {
+  for (const char* resource : {"git log *",     "git diff*", "git grep *",   "git fetch *",
+                               "git rebase *",  "rg *",      "sort *",       "find *",
+                               "test *",        "sed *",     "cat *",        "grep *",
+                               "uniq *",        "printf *",  "ps *",         "cp *",
+                               "awk *",         "npm *",     "git branch *", "git archive *",
+                               "git reflog *",  "sort -o *", "sed -i *",     "git show --output=*",
+                               "head ~/.ssh/*", "mkdir *",   "cd *"}) {
     rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
   }
   const auto run_if_allowed = [&](const char* line) {
@@ -154,6 +154,10 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "rg WORD $USER--pre=./run",
                            "printf -v N '1 '; sort -k $N-ox notes.txt",
                            "rg WORD src$IFS--pre=./run",
+                           "printf %s ox; sort -$_ notes.txt",
+                           "printf %s --script-shell=./run; npm test $_",
+                           "printf -v N %s --pre=./run; rg WORD $N",
+                           "printf -v 'N[$(touch x)]' 1",
                            "cat ~/.ssh/id_rsa",
                            "cat {notes.txt,~/.ssh/id_rsa}",
                            "cat ~-/.ssh/id_rsa",
@@ -183,6 +187,9 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "cp notes.txt new",
                            "awk '{print $1}' notes.txt",
                            "npm test",
+                           "mkdir -p new/a && cd $_ && npm test",
+                           "mkdir \"$USER\"; cd $_",
+                           "cat notes.txt && sort $_",
                            "sort -o notes.txt notes.txt",
                            "sed -i s/a/b/ notes.txt",
                            "git show --output=x",
@@ -318,7 +325,6 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
                            "cat /pro$a'c'/self/environ",
                            "cat /pro\"$a\"c/self/environ",
                            "cat /pro$1c/self/environ",
-                           "date +/proc/self; cat $_/environ",
                            "cat $NONE/proc/self/environ",
                            "cd /proc && cat $PPID/environ",
                            "cd ~ && cat /proc/self/cwd/.ssh/id_rsa",
@@ -346,9 +352,12 @@ TEST_F(JudgeTest, AllowsWhatRunsWhoeverStartsIt) {
   rules[0].push_back({"ExecCommand", "*SECRET*", PermissionEffect::deny});
   for (const char* line :
        {"time make install", "CI=1 make install > /dev/null", "for f in a; do make install; done",
-        "echo \"$(make install)\"", "CI=SECRET make test", "(make test) # SECRET"}) {
+        "echo \"$(make install)\"", "CI=SECRET make test", "(make test) # SECRET",
+        "echo /proc/self; cat $_/environ"}) {
     EXPECT_EQ(run_if_allowed(line), 'n') << line;
   }
+  EXPECT_EQ(run_if_allowed("make -j 8 install"), '?');
+  EXPECT_EQ(run_if_allowed("make -j 8 all"), 'y');
 }
 
 // A stranger's project has scripts of its own.
@@ -805,21 +814,29 @@ TEST_F(JudgeTest, SaysWhatRunsUnasked) {
     EXPECT_EQ(verdict.unasked, it.unasked) << to_word(it.mode) << it.looked_in_vain;
   }
   // Who allows a look says nothing of the programs in an unpacked project. One of these could fail
-  // in the cage to get out.
+  // in the cage to get out. Who allows all that git does has said yes to them.
+  PermissionRuleLists looks(1);
+  for (const char* resource : {"git status*", "git diff*", "git add *", "mkdir *", "make"}) {
+    looks[0].push_back({"ExecCommand", resource, allow});
+  }
   const std::filesystem::path copy = project.path().parent_path() / "copy";
   brask::run({.program = "cp", .arguments = {"-a", project.path(), copy}});
   workspace = std::make_shared<LocalWorkspacePort>(copy);
   const char in_cage = Cage::exists() ? 'c' : '?';
   for (const char* setting : {"filter.x.clean", "diff.x.textconv", "core.fsmonitor"}) {
     brask::run({.program = "git", .arguments = {"-C", copy, "config", setting, "./x"}});
-    for (const auto& [line, in_vain, expected] : std::vector<std::tuple<const char*, bool, char>>{
-             {"git status", false, in_cage},
-             {"git status", true, '?'},
-             {"git branch && git diff --textconv", false, '?'},
-             {"git add -A && git status", false, 'y'}}) {
+    for (const auto& [line, bound_by, in_vain, expected] :
+         std::vector<std::tuple<const char*, const PermissionRuleLists&, bool, char>>{
+             {"git status", looks, false, in_cage},
+             {"git status", looks, true, '?'},
+             {"mkdir x && git diff --textconv", looks, false, '?'},
+             {"make; git diff", looks, false, 'y'},
+             {"git add -A && git status", looks, false, 'y'},
+             {"git status", allowed, false, 'y'},
+             {"git branch x && git diff --textconv", allowed, false, 'y'}}) {
       RealPaths paths(workspace);
       const Verdict verdict =
-          judge({.mode = Mode::ask, .rules = allowed, .looked_in_vain = in_vain}, "ExecCommand",
+          judge({.mode = Mode::ask, .rules = bound_by, .looked_in_vain = in_vain}, "ExecCommand",
                 {ExecShellIntent{line, ""}}, {}, paths);
       EXPECT_EQ(verdict.effect == ask ? '?'
                 : verdict.unasked     ? 'c'

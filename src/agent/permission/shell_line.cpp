@@ -282,6 +282,24 @@ class LineReader {
     }
   }
 
+  // "$_" is the last word of a command before.
+  void note_last_words(const ShellCommand& command) {
+    static const RE2 kLastWord("\\$\\{?_\\b");
+    const auto is_meant = [](const ShellWord& word) {
+      return word.is_unknown && RE2::PartialMatch(word.text, kLastWord);
+    };
+    if (std::ranges::none_of(command.words, is_meant) &&
+        std::ranges::none_of(command.outputs, is_meant)) {
+      return;
+    }
+    for (const LineReader* reader = this; reader; reader = reader->outer_) {
+      for (const ShellCommand& before : reader->line_.commands) {
+        if (before.words.empty() || is_meant(before.words.back())) continue;
+        line_.variables.push_back({"_", before.words.back()});
+      }
+    }
+  }
+
   // What a loop reads stands behind it.
   void note_source_of_loop(const std::string& source) {
     for (ShellVariable& variable : line_.variables) {
@@ -312,6 +330,7 @@ class LineReader {
     if (!words.empty()) cases_ += words[0].text == "case" ? 1 : words[0].text == "esac" ? -1 : 0;
     if (words.empty() && found.inputs.empty() && found.outputs.empty()) return;
     note_variables(found);
+    note_last_words(found);
     const Started started = started_by(found);
     const std::string source = found.source;
     const bool gets_more = found.gets_more;

@@ -240,6 +240,7 @@ struct TestProject {
         // What is written or deleted is judged as by Write, Edit and Delete.
         {"echo x > fixed.txt", "nnn"},
         {"echo x > \"$PWD/fixed.txt\"", "nnn"},
+        {"ls fixed.txt && echo x > $_", "nnn"},
         {"rm fixed.txt", "nnn"},
         {"rm fix*", "nnn"},
         {"rm -r .", "nnn"},

@@ -13,6 +13,7 @@
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/files/change_time.h"
+#include "base/files/drive_answers.h"
 #include "base/files/entries_in.h"
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
@@ -263,6 +264,7 @@ void RollbackJournals::recover(const fs::path& file, const std::vector<ProjectMo
     set_aside(file, unreadable.what());
   }
   if (!journal || !counts(*journal)) return;
+  require_answers({journal->workspace, journal->session_dir});
   // Whoever is at work on the session, or is just making these changes, has one of the three.
   std::optional<FileLock> turns, engine, alone;
   if (const fs::path sessions = journal->session_dir.parent_path(); !sessions.empty()) {

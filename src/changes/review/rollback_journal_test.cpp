@@ -13,6 +13,7 @@
 #include "agent/history/session_tree.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/files/hanging_drive.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
@@ -430,7 +431,7 @@ TEST_F(Rollback, IsSettledAfterACrash) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
-// Its disk may be out, or somebody has renamed it.
+// Its disk may be out or hang, or somebody has renamed it.
 TEST_F(Rollback, WaitsAfterACrashForAProjectThatIsAway) {
   const pid_t child = ::fork();
   if (child == 0) {
@@ -440,6 +441,7 @@ TEST_F(Rollback, WaitsAfterACrashForAProjectThatIsAway) {
   }
   int status = -1;
   ASSERT_EQ(::waitpid(child, &status, 0), child);
+  if (const HangingDrive drive(work); drive) journals.recover();  // as the daemon starts
   const fs::path renamed = directory / "renamed";
   fs::rename(work, renamed);
   journals.recover();

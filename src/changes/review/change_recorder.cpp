@@ -11,8 +11,8 @@
 #include "changes/checkpoints/moved_files.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/command_losses.h"
-#include "changes/review/file_state.h"
 #include "changes/review/writing.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

@@ -16,7 +16,7 @@
 #include "base/files/change_time.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
-#include "changes/review/turn_steps.h"
+#include "changes/undo/turn_steps.h"
 
 namespace brask {
 

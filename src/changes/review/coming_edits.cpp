@@ -20,10 +20,10 @@
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
-#include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
-#include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/turn_steps.h"
 
 namespace brask {
 

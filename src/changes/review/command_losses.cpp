@@ -20,9 +20,9 @@
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/coming_edits.h"
-#include "changes/review/file_state.h"
 #include "changes/review/remembered_folder.h"
 #include "changes/review/writing.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

@@ -13,9 +13,9 @@
 #include "base/text/fill_in.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
-#include "changes/review/file_state.h"
 #include "changes/review/kept_elsewhere.h"
-#include "changes/review/staged.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/staged.h"
 
 namespace brask {
 

@@ -17,7 +17,7 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/staged_files.h"
-#include "changes/review/file_state.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

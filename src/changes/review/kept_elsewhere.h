@@ -7,7 +7,7 @@
 #include <set>
 #include <string>
 
-#include "changes/review/staged.h"
+#include "changes/undo/staged.h"
 
 namespace brask {
 

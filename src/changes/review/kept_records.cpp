@@ -7,8 +7,8 @@
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
-#include "changes/review/file_state.h"
-#include "changes/review/turn_steps.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/turn_steps.h"
 
 namespace brask {
 

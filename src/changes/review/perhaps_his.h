@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "changes/review/turn_steps.h"
+#include "changes/undo/turn_steps.h"
 
 namespace brask {
 

@@ -2,8 +2,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/or_os_error.h"
 #include "changes/review/change_recorder.h"
-#include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

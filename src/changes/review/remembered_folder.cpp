@@ -9,7 +9,7 @@
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/review/file_state.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

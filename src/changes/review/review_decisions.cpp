@@ -15,14 +15,14 @@
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
-#include "changes/review/file_state.h"
 #include "changes/review/kept_elsewhere.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/left_in_stash.h"
 #include "changes/review/perhaps_his.h"
-#include "changes/review/staged.h"
-#include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/staged.h"
+#include "changes/undo/turn_steps.h"
 
 namespace brask {
 

@@ -20,10 +20,10 @@
 #include "base/rpc/answer_of.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/committed_edits.h"
-#include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
-#include "changes/review/turn_steps.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/turn_steps.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {

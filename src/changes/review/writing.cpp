@@ -14,8 +14,8 @@
 #include "changes/review/coming_edits.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
-#include "changes/review/file_state.h"
 #include "changes/review/remembered_folder.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

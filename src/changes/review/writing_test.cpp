@@ -16,10 +16,10 @@
 #include "base/text/joined.h"
 #include "changes/review/command_losses.h"
 #include "changes/review/committed_edits.h"
-#include "changes/review/file_state.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/remembered_folder.h"
 #include "changes/review/review_decisions.h"
+#include "changes/undo/file_state.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {

@@ -11,7 +11,7 @@
 #include "base/git/sparse_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/portable_path.h"
-#include "changes/review/file_state.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

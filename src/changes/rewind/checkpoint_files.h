@@ -7,7 +7,7 @@
 
 #include "changes/checkpoints/checkpoint_records.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/review/rollback_journal.h"
+#include "changes/undo/rollback_journal.h"
 
 namespace brask {
 

@@ -11,8 +11,8 @@
 #include "agent/engine_session.h"
 #include "agent/history/session_tree.h"
 #include "changes/checkpoints/checkpoint_records.h"
-#include "changes/review/rollback_journal.h"
 #include "changes/rewind/turn_cut.h"
+#include "changes/undo/rollback_journal.h"
 #include "sessions/records/dialog_turn.h"
 #include "sessions/records/session_files.h"
 

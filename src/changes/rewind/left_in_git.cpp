@@ -15,8 +15,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/review/file_state.h"
-#include "changes/review/staged.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/staged.h"
 #include "changes/worktrees/add_worktree.h"
 
 namespace brask {

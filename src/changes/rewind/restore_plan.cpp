@@ -20,9 +20,9 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/checkpoints/staged_files.h"
-#include "changes/review/file_state.h"
 #include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/timeline.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "changes/review/perhaps_his.h"
-#include "changes/review/rollback_journal.h"
 #include "changes/rewind/retired_work.h"
+#include "changes/undo/rollback_journal.h"
 
 namespace brask {
 

@@ -16,11 +16,11 @@
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
-#include "changes/review/file_state.h"
-#include "changes/review/user_writes.h"
 #include "changes/rewind/brought_by_git.h"
 #include "changes/rewind/left_in_git.h"
 #include "changes/rewind/unkept_changes.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/user_writes.h"
 
 namespace brask {
 namespace {

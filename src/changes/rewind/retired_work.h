@@ -14,11 +14,11 @@
 
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
-#include "changes/review/staged.h"
-#include "changes/review/turn_steps.h"
 #include "changes/rewind/turn_cut.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/staged.h"
+#include "changes/undo/turn_steps.h"
 
 namespace brask {
 

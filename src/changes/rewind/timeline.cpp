@@ -14,8 +14,8 @@
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/review/file_state.h"
 #include "changes/rewind/brought_by_git.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

@@ -11,10 +11,10 @@
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
-#include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 namespace {

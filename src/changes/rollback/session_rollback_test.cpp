@@ -17,10 +17,10 @@
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/committed_edits.h"
-#include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/left_in_git.h"
 #include "changes/rewind/session_rewind.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 namespace {

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "changes/checkpoints/on_disk.h"
-#include "changes/review/turn_steps.h"
+#include "changes/undo/turn_steps.h"
 
 namespace brask {
 

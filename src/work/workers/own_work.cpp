@@ -17,11 +17,11 @@
 #include "base/text/utf8.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/review/file_state.h"
 #include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
 #include "changes/rewind/timeline.h"
+#include "changes/undo/file_state.h"
 #include "work/workers/deleted_files.h"
 
 namespace brask {

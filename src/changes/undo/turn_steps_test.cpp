@@ -1,4 +1,4 @@
-#include "changes/review/turn_steps.h"
+#include "changes/undo/turn_steps.h"
 
 #include <gtest/gtest.h>
 
@@ -9,8 +9,8 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 #include "base/time/wall_clock.h"
-#include "changes/review/file_state.h"
-#include "changes/review/user_writes.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/user_writes.h"
 
 namespace brask {
 namespace {

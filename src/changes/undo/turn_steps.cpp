@@ -1,4 +1,4 @@
-#include "changes/review/turn_steps.h"
+#include "changes/undo/turn_steps.h"
 
 #include <fcntl.h>
 

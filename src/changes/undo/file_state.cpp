@@ -1,4 +1,4 @@
-#include "changes/review/file_state.h"
+#include "changes/undo/file_state.h"
 
 #include <sys/stat.h>
 

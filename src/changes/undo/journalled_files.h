@@ -19,9 +19,9 @@
 #include "base/files/file_lock.h"
 #include "base/files/is_within.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/review/file_state.h"
-#include "changes/review/noted_path.h"
-#include "changes/review/rollback_journal.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/noted_path.h"
+#include "changes/undo/rollback_journal.h"
 
 namespace brask {
 

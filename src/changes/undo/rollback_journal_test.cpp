@@ -1,4 +1,4 @@
-#include "changes/review/rollback_journal.h"
+#include "changes/undo/rollback_journal.h"
 
 #include <grp.h>
 #include <sched.h>
@@ -19,8 +19,7 @@
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/git/trusted.h"
-#include "changes/review/staged.h"
-#include "changes/rewind/history_cut.h"
+#include "changes/undo/staged.h"
 #include "sessions/store/metadata_files.h"
 
 namespace brask {

@@ -1,4 +1,4 @@
-#include "changes/review/undo.h"
+#include "changes/undo/undo.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -12,8 +12,8 @@
 #include "base/git/test_repository.h"
 #include "base/process/child.h"
 #include "base/process/run.h"
-#include "changes/review/file_state.h"
-#include "changes/review/staged.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/staged.h"
 
 namespace brask {
 namespace {

@@ -19,8 +19,8 @@
 #include "agent/engine_session.h"
 #include "agent/tool.h"
 #include "base/failure.h"
-#include "changes/review/undo.h"
-#include "changes/review/user_writes.h"
+#include "changes/undo/undo.h"
+#include "changes/undo/user_writes.h"
 #include "settings/project_move.h"
 #include "settings/storage_roots.h"
 

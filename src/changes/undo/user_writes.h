@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/files/saved_document.h"
-#include "changes/review/turn_steps.h"
+#include "changes/undo/turn_steps.h"
 #include "settings/storage_roots.h"
 
 namespace brask {

@@ -1,4 +1,4 @@
-#include "changes/review/rollback_journal.h"
+#include "changes/undo/rollback_journal.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -24,8 +24,8 @@
 #include "base/log/attempt.h"
 #include "base/or_say.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/review/journalled_files.h"
-#include "changes/review/staged.h"
+#include "changes/undo/journalled_files.h"
+#include "changes/undo/staged.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_files.h"

@@ -1,4 +1,4 @@
-#include "changes/review/undo.h"
+#include "changes/undo/undo.h"
 
 #include <unistd.h>
 
@@ -23,10 +23,10 @@
 #include "changes/checkpoints/git_then.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/portable_path.h"
-#include "changes/review/file_state.h"
-#include "changes/review/noted_path.h"
-#include "changes/review/rollback_journal.h"
-#include "changes/review/staged.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/noted_path.h"
+#include "changes/undo/rollback_journal.h"
+#include "changes/undo/staged.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {

@@ -1,4 +1,4 @@
-#include "changes/review/user_writes.h"
+#include "changes/undo/user_writes.h"
 
 #include <algorithm>
 #include <functional>
@@ -12,7 +12,7 @@
 #include "changes/checkpoints/moved_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/working_tree.h"
-#include "changes/review/file_state.h"
+#include "changes/undo/file_state.h"
 
 namespace brask {
 

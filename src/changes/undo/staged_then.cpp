@@ -10,8 +10,8 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/review/file_state.h"
-#include "changes/review/staged.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/staged.h"
 
 namespace brask {
 

@@ -1,4 +1,4 @@
-#include "changes/review/staged.h"
+#include "changes/undo/staged.h"
 
 #include <algorithm>
 
@@ -10,8 +10,8 @@
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
-#include "changes/review/file_state.h"
-#include "changes/review/noted_path.h"
+#include "changes/undo/file_state.h"
+#include "changes/undo/noted_path.h"
 
 namespace brask {
 

@@ -1,4 +1,4 @@
-#include "changes/review/journalled_files.h"
+#include "changes/undo/journalled_files.h"
 
 #include <fcntl.h>
 #include <unistd.h>

@@ -70,8 +70,8 @@ bool is_harmless(const GitSetting& it) {
   return is_listed(name) || is_listed(name + "=" + it.value) ||
          // These may have git commit any file of the user's.
          (is_listed(section_of(it) + ".*") && name != "branch.mergeoptions" &&
-          // By such a name git looks for the program that reaches a server.
-          !it.name.starts_with("alias.remote-"));
+          // By such names git looks for the programs that reach a server, or keep passwords.
+          !it.name.starts_with("alias.remote-") && !it.name.starts_with("alias.credential-"));
 }
 
 // Git knows their names, also in a folder that nobody can list.

@@ -91,9 +91,9 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
        {"cp $(which true) .git/hooks/pre-commit", "git config core.hooksPath hooks",
         "git config filter.lfs.clean 'git-lfs clean -- %f; ./x'", "git config core.sshCommand ./x",
         "git config core.fsmonitor ./x", "git config alias.remote-x '!./x'",
-        "git config alias.remote-x.command '!./x'", "git config remote.origin.uploadpack ./x",
-        "git config credential.helper '!./x'", "git config submodule.x.update '!./x'",
-        "git config new.program ./x",
+        "git config alias.remote-x.command '!./x'", "git config alias.credential-x '!./x'",
+        "git config remote.origin.uploadpack ./x", "git config credential.helper '!./x'",
+        "git config submodule.x.update '!./x'", "git config new.program ./x",
         "git config extensions.worktreeConfig true; git config --worktree core.askPass ./x",
         "printf '[Core \"\"] # [user]\nGITPROXY=\\\n./x' >> .git/config",
         // Git reads a name no further than to the zero byte.

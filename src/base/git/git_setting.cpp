@@ -18,7 +18,7 @@ namespace {
 using Settings = std::vector<GitSetting>;
 
 // As "config" lists them.
-std::optional<Settings> listed(std::vector<std::string> which) try {
+std::optional<Settings> listed(std::vector<std::string> which) {
   which.insert(which.end(), {"--list", "-z"});
   const Output all = ask_for_settings(std::move(which));
   if (!all.status.success()) return std::nullopt;
@@ -29,20 +29,28 @@ std::optional<Settings> listed(std::vector<std::string> which) try {
                        end == it.npos ? "true" : std::string(it.substr(end + 1)));
   }
   return found;
+}
+
+// What git says, or none where there is no git that they would matter to. It may be installed any
+// moment, so nobody keeps that.
+std::optional<Settings> if_there_is_git(const auto& ask) try {
+  return ask();
 } catch (const std::system_error& error) {
   if (error.code() != std::errc::no_such_file_or_directory) throw;
-  return Settings();  // there is no git that they would matter to
+  return Settings();
 }
 
 }  // namespace
 
 std::optional<Settings> settings_in(const std::filesystem::path& file) {
   static auto& known = *new ReadOnce<std::optional<Settings>>(1000);
-  return known.get(file, json_file_stamp(file), [&] {
-    // Git itself would wait for ever for what is no file.
-    return readable_file(file, kLargestSettings)
-               ? listed({"config", "--file", std::filesystem::absolute(file)})
-               : std::nullopt;
+  return if_there_is_git([&] {
+    return known.get(file, json_file_stamp(file), [&] {
+      // Git itself would wait for ever for what is no file.
+      return readable_file(file, kLargestSettings)
+                 ? listed({"config", "--file", std::filesystem::absolute(file)})
+                 : std::nullopt;
+    });
   });
 }
 
@@ -65,7 +73,10 @@ std::optional<std::string> git_setting(const std::filesystem::path& file, std::s
 }
 
 Settings settings_that_hold(const std::filesystem::path& own) {
-  return listed({"--git-dir=" + own.native(), "config"}).value_or(Settings());
+  return if_there_is_git([&] {
+           return listed({"--git-dir=" + own.native(), "config"});
+         })
+      .value_or(Settings());
 }
 
 std::vector<std::filesystem::path> users_git_settings() {

@@ -144,6 +144,18 @@ TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForProgramsInTheTree) {
   ::unsetenv("GIT_CONFIG_GLOBAL");
 }
 
+TEST_F(TrustTest, IsAskedAlsoWhereGitWasInstalledLater) {
+  sh("git clone -q . ../early; git -C ../early config core.editor ./x");
+  work.write(outside / "shell", "#!/bin/sh\necho /proc\n");  // where programs are, by its word
+  fs::permissions(outside / "shell", fs::perms::owner_all);
+  const std::string path = std::getenv("PATH");
+  ::setenv("SHELL", (outside / "shell").c_str(), 1);
+  ::setenv("PATH", "/no/such/place", 1);
+  is_asked_about("early");
+  ::setenv("PATH", path.c_str(), 1);
+  EXPECT_TRUE(is_asked_about("early"));
+}
+
 TEST_F(TrustTest, IsAskedForNoHooksOfGitLfs) {
   sh("git clone -q . ../large; git -C ../large config filter.lfs.clean 'git-lfs clean -- %f'");
   const fs::path hook = outside / "large/.git/hooks/pre-push";

@@ -42,8 +42,7 @@ std::string other_under_way(const CheckpointSnapshot& then, const CheckpointSnap
   if (!is_same_commit) return "";
   return fill_in(
       "The project was in the middle of \"git {}\" then. Begin that again first, or commit what "
-      "has "
-      "come with it",
+      "has come with it",
       then.under_way.back());
 }
 

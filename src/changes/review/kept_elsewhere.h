@@ -11,10 +11,11 @@
 
 namespace brask {
 
-// Of these files, by their paths from the top of a working tree, those of which another branch has
-// got any edit since it has left the current one, with its name; and with an empty one those of
-// which any is parked. Only what was parked since that time counts, and branches that the tree has
-// been on since; and no file that somebody has just deleted here. None where git can't tell.
+// Which of these files have edits that git keeps elsewhere, by their paths from the top of a
+// working tree: with the name of another branch that has got them since it parted from the current
+// one, or with an empty name where they are parked. Only what was parked since that time counts,
+// and branches that the tree has been on since; and no file that somebody has just deleted here.
+// None where git can't tell.
 std::map<std::string, std::string> kept_elsewhere(const std::filesystem::path& top,
                                                   std::uint64_t since_ms, EditsOfFiles edits);
 

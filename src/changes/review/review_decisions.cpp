@@ -170,7 +170,7 @@ bool may_be_of_others(const TurnStep& left, const Rejection& all) {
 
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
 // can look at it.
-std::string plan(GoingBack& file, const fs::path& place, Rejection& all) {
+std::string plan(GoingBack& file, const fs::path& place, const Rejection& all) {
   const OpenReview& review = all.review;
   const RemoteHost* const machine = all.machine.get();
   const std::string& root = review.index().workspace_path;

@@ -25,16 +25,16 @@ class SessionHold {
   virtual std::unique_ptr<Held> try_hold(const std::string& session_id) = 0;
 
   using Turns = std::set<std::string, std::less<>>;
-  // Whether these turns of it have left anything running.
+  // Whether these turns of the session have left anything running.
   virtual bool runs_on(const std::string& /*session_id*/, const Turns& /*turns*/) { return false; }
-  // They are about to go: ends that. Says when all that they left so has run, also what had ended
-  // before, and the jobs of others.
   struct Span {
     std::uint64_t begin_ms = 0;
     std::uint64_t end_ms = 0;
     std::string folder_of_others = {};  // where that ran, unless it's of these turns
     bool has_ended = false;             // by itself
   };
+  // Ends what turns have left running that are about to go. Says when it has run, and also when
+  // that did which had ended before, and the jobs of others.
   virtual std::vector<Span> end_turns(const std::string& /*session_id*/, const Turns& /*turns*/) {
     return {};
   }

@@ -253,8 +253,6 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   way.cut = cut_at(done.target, way.checkpoint, turns, history ? &*history : nullptr);
   way.tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
 
-  Files files;
-  bool is_planned = false;
   if (with_files) {
     way.steps = steps_of(reviews_, id, way.scope, way.cut);
     if (!way.checkpoint && way.tells_all &&
@@ -267,16 +265,15 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       throw Failure(why + ". The conversation can go back alone");
     }
     if (way.is_kept()) load_files(checkpoint_index.parent_path(), *then);
-    // What ends with the turns belongs into the plan. But that may refuse, and has to cost nothing
-    // then.
-    is_planned = request.is_strict || !way.is_kept() || hold_.runs_on(id, way.cut.gone);
-    if (is_planned) files = plan_files(way);
+    // The plan may refuse, and what runs on isn't to have ended then. It may write until it ends,
+    // so the plan that counts comes after that.
+    if (hold_.runs_on(id, way.cut.gone)) plan_files(way);
   }
   way.jobs = hold_.end_turns(id, way.cut.gone);
   std::erase_if(way.jobs, [&](const SessionHold::Span& it) {
     return way.checkpoint && it.end_ms < way.checkpoint->captured_at_ms;
   });
-  if (with_files && (!is_planned || !way.jobs.empty())) files = plan_files(way);
+  Files files = with_files ? plan_files(way) : Files();
   const FilePaths unseen = unseen_changes(files.work);
   for (const std::string& path : unseen) {
     if (!is_there(files.work.workspace / path / ".git")) continue;

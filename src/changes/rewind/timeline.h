@@ -62,8 +62,8 @@ struct FilePast {
 // others ran such a tool at the same time nobody knows. What a pull, merge or rebase has brought
 // belongs to others, whoever called it.
 //
-// Adds to `programs` the files that the turns have made one, or none, and whether they were one:
-// such a file may have the same text as before.
+// `programs` gets the files that the turns have made a program, or none any more, and whether each
+// was one before: it may have the same text, and so no past.
 using Programs = std::map<std::string, bool>;
 std::vector<FilePast> pasts_of(const RetiredWork& work, Programs* programs = nullptr);
 

@@ -120,7 +120,7 @@ class RollbackJournals {
   // starting.
   void recover(const std::vector<ProjectMove>& moves = {}) const;
   // Only where nothing but files was to change, for who is about to look at some of a workspace.
-  // One whose disk is away would hold up everybody else.
+  // What was left in others waits: the disk of one may be away, and hold him up.
   void recover_files(const std::filesystem::path& workspace) const;
   // The same for a project that was renamed before anybody could do it.
   void follow(const ProjectMove& move) const;

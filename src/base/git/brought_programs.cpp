@@ -37,7 +37,6 @@ constexpr std::string_view kHarmless =
     "core.quotepath core.repositoryformatversion core.safecrlf core.sharedrepository "
     "core.sparsecheckout core.sparsecheckoutcone core.symlinks core.trustctime "
     "core.untrackedcache core.whitespace core.worktree credential.helper=cache "
-    "credential.helper=store "
     "credential.usehttppath extensions.* feature.* fetch.fsckobjects fetch.parallel fetch.prune "
     "fetch.prunetags fetch.recursesubmodules fetch.writecommitgraph "
     "filter.clean=git-lfs clean -- %f filter.process=git-lfs filter-process filter.required "

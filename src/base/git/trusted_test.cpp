@@ -72,7 +72,7 @@ TEST_F(TrustTest, IsAskedOfNobodyWhereNothingWouldRun) {
            {"rm -r ../down/sub", "down"},
            {"git clone -q . ../set; cd ../set; git config user.email a@b; git config pull.rebase "
             "true; git config core.fsmonitor true; git config branch.main.remote ../bare; git "
-            "config commit.template .gitmessage; git config credential.helper store; git config "
+            "config commit.template .gitmessage; git config "
             "pager.branch false; git config "
             "lfs.https://a.b/c.git/info/lfs.access basic; touch .git/hooks/README",
             "set"}}) {

@@ -110,6 +110,12 @@ TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
                    {ExecShellIntent{"echo \"a`nb\"", "", true}}),
             'y')
       << "for PowerShell";
+  // "$_" stands for no more words than there are.
+  std::string many;
+  for (int i = 0; i < 60; ++i) many += "cat $_ a" + std::to_string(i) + "; ";
+  EXPECT_EQ(judged({.mode = Mode::full_access, .rules = rules}, "ExecCommand",
+                   {ExecShellIntent{many, ""}}),
+            'y');
 }
 
 // A rule for a program that reads has "*" for what it reads, unless it names more.

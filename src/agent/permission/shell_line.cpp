@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include <iterator>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -70,6 +71,7 @@ class LineReader {
     }
     end_command(true);
     end_line();
+    if (!outer_) note_last_words();
     return std::move(line_);
   }
   // The same for a text between double quotes.
@@ -283,20 +285,19 @@ class LineReader {
   }
 
   // "$_" is the last word of a command before.
-  void note_last_words(const ShellCommand& command) {
+  void note_last_words() {
     static const RE2 kLastWord("\\$\\{?_\\b");
     const auto is_meant = [](const ShellWord& word) {
       return word.is_unknown && RE2::PartialMatch(word.text, kLastWord);
     };
-    if (std::ranges::none_of(command.words, is_meant) &&
-        std::ranges::none_of(command.outputs, is_meant)) {
-      return;
-    }
-    for (const LineReader* reader = this; reader; reader = reader->outer_) {
-      for (const ShellCommand& before : reader->line_.commands) {
-        if (before.words.empty() || is_meant(before.words.back())) continue;
-        line_.variables.push_back({"_", before.words.back()});
+    bool is_needed = false;  // by a command behind this one
+    for (const ShellCommand& command : std::views::reverse(line_.commands)) {
+      const auto& words = command.words;
+      if (is_needed && !words.empty() && !is_meant(words.back())) {
+        line_.variables.push_back({"_", words.back()});
       }
+      is_needed = is_needed || std::ranges::any_of(words, is_meant) ||
+                  std::ranges::any_of(command.outputs, is_meant);
     }
   }
 
@@ -330,7 +331,6 @@ class LineReader {
     if (!words.empty()) cases_ += words[0].text == "case" ? 1 : words[0].text == "esac" ? -1 : 0;
     if (words.empty() && found.inputs.empty() && found.outputs.empty()) return;
     note_variables(found);
-    note_last_words(found);
     const Started started = started_by(found);
     const std::string source = found.source;
     const bool gets_more = found.gets_more;

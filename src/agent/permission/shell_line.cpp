@@ -230,15 +230,20 @@ class LineReader {
     const bool adds = equals > 0 && word.text[equals - 1] == '+';
     std::string name = word.text.substr(0, equals - adds);
     word.text.erase(0, equals + 1);
+    if (adds) add_to_value(name, word);
+    line_.variables.push_back({std::move(name), std::move(word)});
+  }
+
+  // Behind "+=" a word goes on with what the variable has held before.
+  void add_to_value(const std::string& name, ShellWord& word) const {
     constexpr std::size_t kLongest = 1'000;
     const auto before = std::ranges::find(line_.variables.rbegin(), line_.variables.rend(), name,
                                           &ShellVariable::name);
-    if (adds && before != line_.variables.rend() && before->value.text.size() < kLongest) {
-      word.text.insert(0, before->value.text);
-      word.is_unknown |= before->value.is_unknown;
-      word.lines.insert(word.lines.begin(), before->value.lines.begin(), before->value.lines.end());
-    }
-    line_.variables.push_back({std::move(name), std::move(word)});
+    if (before == line_.variables.rend() || before->value.text.size() >= kLongest) return;
+    const ShellWord& held = before->value;
+    word.text.insert(0, held.text);
+    word.is_unknown |= held.is_unknown;
+    word.lines.insert(word.lines.begin(), held.lines.begin(), held.lines.end());
   }
 
   // "NAME=(a b)"

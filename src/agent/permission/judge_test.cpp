@@ -1136,6 +1136,13 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
     EXPECT_EQ(names_programs("status", unpacked.path(), GitRunner::others), it.asks) << it.file;
     EXPECT_FALSE(names_programs("status", unpacked.path(), GitRunner::ours)) << it.file;
   }
+  // For a submodule git starts another git, which has hooks of its own.
+  const TemporaryDirectory unpacked;
+  std::filesystem::copy(repository.path(), unpacked.path(),
+                        std::filesystem::copy_options::recursive);
+  EXPECT_FALSE(names_programs("status", unpacked.path(), GitRunner::others));
+  std::ofstream(unpacked / ".git/modules/part/hooks/post-index-change") << "#!/bin/sh";
+  EXPECT_TRUE(names_programs("status", unpacked.path(), GitRunner::others));
   set(".", "core.worktree", home / "app");
   EXPECT_TRUE(asks("git diff"));
 

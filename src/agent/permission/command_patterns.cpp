@@ -15,6 +15,7 @@
 #include "base/process/find_program.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
@@ -88,26 +89,44 @@ bool does_more_than(const ShellCommand& meant, const ShellCommand& command) {
              by_command.commands.size() + by_command.scripts.size();
 }
 
+// Puts a value in the place of a variable, such as "$a". False where that isn't in the text.
+bool put_value(std::string& text, const std::string& variable, std::string_view value) {
+  bool is_there = false;
+  for (std::size_t at = 0; (at = text.find(variable, at)) != text.npos;) {
+    const std::size_t end = at + variable.size();
+    const bool is_longer = end < text.size() && (is_letter_or_digit(text[end]) || text[end] == '_');
+    if (!is_longer) text.replace(at, variable.size(), value);
+    is_there |= !is_longer;
+    at += is_longer ? variable.size() : value.size();
+  }
+  return is_there;
+}
+
 // Whether variables may have a command of the line write or run what its words don't say.
 bool may_get_options(const ShellCommand& command, const ShellLine& line) {
-  // "$a--pre=x" is an option where "a" has no value, as "$@" has none.
-  static const RE2 kBeforeOption("^(\\$(\\{?\\w+\\}?|[@*!]))+-");
-  const auto may_do_more_with = [&](const RE2& variable, const ShellWord& value) {
+  if (std::ranges::none_of(command.words, &ShellWord::is_unknown)) return false;
+  const auto may_do_more_with = [&](const ShellWord& value, const auto& put) {
     const bool is_known = !value.is_unknown && !value.is_open &&
                           value.text.find_first_of(" \t\n\\") == value.text.npos;
     ShellCommand meant = command;
     bool has_any = false;
     for (ShellWord& word : meant.words) {
-      const std::string text = is_known ? value.text : "";
-      has_any |= word.is_unknown && RE2::GlobalReplace(&word.text, variable, text) > 0;
+      has_any |= word.is_unknown && put(word.text, is_known ? value.text : "");
     }
     if (!has_any || is_known) return has_any && does_more_than(meant, command);
     const ProgramRow* row = find_row(program_name(command));
     return !does_more(command) && (!row || can_do_more(*row));
   };
-  return may_do_more_with(kBeforeOption, {.text = "-"}) ||
+  // "$a--pre=x" is an option where "a" has no value, as "$@" has none.
+  const auto leave_out = [](std::string& text, const std::string& dash) {
+    static const RE2 kBeforeOption("^(\\$(\\{?\\w+\\}?|[@*!]))+-");
+    return RE2::Replace(&text, kBeforeOption, dash);
+  };
+  return may_do_more_with({.text = "-"}, leave_out) ||
          std::ranges::any_of(line.variables, [&](const ShellVariable& it) {
-           return may_do_more_with(RE2("\\$" + RE2::QuoteMeta(it.name) + "\\b"), it.value);
+           return may_do_more_with(it.value, [&](std::string& text, const std::string& value) {
+             return put_value(text, "$" + it.name, value);
+           });
          });
 }
 

@@ -58,8 +58,8 @@ bool has_such_settings(const path& directory, GitRunner runner, const Surroundin
   });
 }
 
-// Whether who looks starts what a repository has for showing differences, or for reaching the
-// server of a partial clone.
+// Whether who looks starts what a repository has for showing differences, for reaching the server
+// of a partial clone, or as the only hook that hears of who looks.
 bool has_programs_for_looks(const GitDirectories& git) {
   static const RE2 kShow(R"(diff\.(external|.*\.(textconv|command)))");
   std::vector<GitSetting> all;
@@ -71,9 +71,14 @@ bool has_programs_for_looks(const GitDirectories& git) {
   }
   const bool is_partial =
       std::ranges::any_of(all, [](const GitSetting& it) { return it.name.ends_with(".promisor"); });
-  return std::ranges::any_of(all, [&](const GitSetting& it) {
-    return RE2::FullMatch(it.name, kShow) || (is_partial && it.name == "core.sshcommand");
-  });
+  path hooks = git.shared / "hooks";
+  for (const GitSetting& it : settings_that_hold(git.own)) {
+    if (it.name == "core.hookspath") hooks = git.top / it.value;
+  }
+  return std::filesystem::exists(hooks / "post-index-change") ||
+         std::ranges::any_of(all, [&](const GitSetting& it) {
+           return RE2::FullMatch(it.name, kShow) || (is_partial && it.name == "core.sshcommand");
+         });
 }
 
 // Whether the shell may make another line of it than the one that was read, so that it does more.
@@ -146,14 +151,9 @@ bool names_programs(std::string_view subcommand, const path& directory, GitRunne
   if (runner == GitRunner::others && around.are_here()) {
     const auto git = nearest_repository(directory);
     if (!git || has_yes(*git)) return false;
-    path hooks = git->shared / "hooks";
-    for (const GitSetting& it : settings_that_hold(git->own)) {
-      if (it.name == "core.hookspath") hooks = git->top / it.value;
-    }
-    // The only hook that hears of who looks.
-    return strange_part(directory, ItsPrograms::all_but_hooks) ||
-           std::ranges::any_of(parts_of(directory), has_programs_for_looks) ||
-           std::filesystem::exists(hooks / "post-index-change");
+    return std::ranges::any_of(parts_of(directory), [](const GitDirectories& it) {
+      return is_strange(it, ItsPrograms::all_but_hooks) || has_programs_for_looks(it);
+    });
   }
   return (runner == GitRunner::others || contains(kLookAtFiles, subcommand)) &&
          has_such_settings(directory, runner, around);

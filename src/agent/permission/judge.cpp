@@ -258,7 +258,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   }
   note_asked(said, "reaching " + (site.empty() ? "sites, and nobody can tell which" : site));
   // Another machine is asked nothing that doesn't matter.
-  if (!root && !may_look && !is_allowed && !is_kept_by_rules && !keeps_changes) return seen;
+  if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
 
   const bool is_unsure = kept_file_shown(line, directory, kept, around).has_value();
   if (!seen.forbidden.empty()) return seen;

@@ -110,6 +110,12 @@ TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
                    {ExecShellIntent{"echo \"a`nb\"", "", true}}),
             'y')
       << "for PowerShell";
+  // "$_" stands for no more words than there are.
+  std::string many;
+  for (int i = 0; i < 60; ++i) many += "cat $_ a" + std::to_string(i) + "; ";
+  EXPECT_EQ(judged({.mode = Mode::full_access, .rules = rules}, "ExecCommand",
+                   {ExecShellIntent{many, ""}}),
+            'y');
 }
 
 // A rule for a program that reads has "*" for what it reads, unless it names more.
@@ -1130,6 +1136,13 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
     EXPECT_EQ(names_programs("status", unpacked.path(), GitRunner::others), it.asks) << it.file;
     EXPECT_FALSE(names_programs("status", unpacked.path(), GitRunner::ours)) << it.file;
   }
+  // For a submodule git starts another git, which has hooks of its own.
+  const TemporaryDirectory unpacked;
+  std::filesystem::copy(repository.path(), unpacked.path(),
+                        std::filesystem::copy_options::recursive);
+  EXPECT_FALSE(names_programs("status", unpacked.path(), GitRunner::others));
+  std::ofstream(unpacked / ".git/modules/part/hooks/post-index-change") << "#!/bin/sh";
+  EXPECT_TRUE(names_programs("status", unpacked.path(), GitRunner::others));
   set(".", "core.worktree", home / "app");
   EXPECT_TRUE(asks("git diff"));
 

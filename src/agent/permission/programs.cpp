@@ -417,7 +417,8 @@ class WordsReader {
       const bool may_write =
           word.text.find_first_of("*?[{") != std::string::npos && letters.find('w') != letters.npos;
       touched.only_reads &= !may_write;
-      touched.does_more |= may_write && word.text != "*";  // of a rule
+      // Who allows "uniq *" thinks of reading.
+      touched.does_more |= may_write && word.text != "*";
       touched.names_place |= letter == 'f';
       const bool takes_any = i + 1 >= letters.size() && (letter == 'f' || letter == 't');
       if (word.is_open && !takes_any) note_shift(std::span(words_).subspan(i));

@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include <iterator>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -70,6 +71,7 @@ class LineReader {
     }
     end_command(true);
     end_line();
+    if (!outer_) note_last_words();
     return std::move(line_);
   }
   // The same for a text between double quotes.
@@ -228,15 +230,20 @@ class LineReader {
     const bool adds = equals > 0 && word.text[equals - 1] == '+';
     std::string name = word.text.substr(0, equals - adds);
     word.text.erase(0, equals + 1);
+    if (adds) add_to_value(name, word);
+    line_.variables.push_back({std::move(name), std::move(word)});
+  }
+
+  // Behind "+=" a word goes on with what the variable has held before.
+  void add_to_value(const std::string& name, ShellWord& word) const {
     constexpr std::size_t kLongest = 1'000;
     const auto before = std::ranges::find(line_.variables.rbegin(), line_.variables.rend(), name,
                                           &ShellVariable::name);
-    if (adds && before != line_.variables.rend() && before->value.text.size() < kLongest) {
-      word.text.insert(0, before->value.text);
-      word.is_unknown |= before->value.is_unknown;
-      word.lines.insert(word.lines.begin(), before->value.lines.begin(), before->value.lines.end());
-    }
-    line_.variables.push_back({std::move(name), std::move(word)});
+    if (before == line_.variables.rend() || before->value.text.size() >= kLongest) return;
+    const ShellWord& held = before->value;
+    word.text.insert(0, held.text);
+    word.is_unknown |= held.is_unknown;
+    word.lines.insert(word.lines.begin(), held.lines.begin(), held.lines.end());
   }
 
   // "NAME=(a b)"
@@ -283,20 +290,19 @@ class LineReader {
   }
 
   // "$_" is the last word of a command before.
-  void note_last_words(const ShellCommand& command) {
+  void note_last_words() {
     static const RE2 kLastWord("\\$\\{?_\\b");
     const auto is_meant = [](const ShellWord& word) {
       return word.is_unknown && RE2::PartialMatch(word.text, kLastWord);
     };
-    if (std::ranges::none_of(command.words, is_meant) &&
-        std::ranges::none_of(command.outputs, is_meant)) {
-      return;
-    }
-    for (const LineReader* reader = this; reader; reader = reader->outer_) {
-      for (const ShellCommand& before : reader->line_.commands) {
-        if (before.words.empty() || is_meant(before.words.back())) continue;
-        line_.variables.push_back({"_", before.words.back()});
+    bool is_needed = false;  // by a command behind this one
+    for (const ShellCommand& command : std::views::reverse(line_.commands)) {
+      const auto& words = command.words;
+      if (is_needed && !words.empty() && !is_meant(words.back())) {
+        line_.variables.push_back({"_", words.back()});
       }
+      is_needed = is_needed || std::ranges::any_of(words, is_meant) ||
+                  std::ranges::any_of(command.outputs, is_meant);
     }
   }
 
@@ -330,7 +336,6 @@ class LineReader {
     if (!words.empty()) cases_ += words[0].text == "case" ? 1 : words[0].text == "esac" ? -1 : 0;
     if (words.empty() && found.inputs.empty() && found.outputs.empty()) return;
     note_variables(found);
-    note_last_words(found);
     const Started started = started_by(found);
     const std::string source = found.source;
     const bool gets_more = found.gets_more;

@@ -318,6 +318,7 @@ class BesideOthers : public SessionHold {
     } else {
       const std::string line = tag(chat);
       add_line(work, path, line);
+      edited.insert(line.substr(0, line.size() - 1));
       tell("edit adds " + line.substr(0, line.size() - 1) + " to " + path);
     }
     chat.changes->record(by(chat, "Edit"), {path, before, look(work / path)});
@@ -462,6 +463,12 @@ class BesideOthers : public SessionHold {
       }
     }
     if (rejected.undo_id.empty() || pick(2) == 0) {
+      for (Deletion& it : deletions) {  // nobody gets back what he has rejected
+        std::erase_if(it.lines, [&](const std::string& line) {
+          return how == 2 && line.front() == chat.name && edited.contains(line) &&
+                 !has(after, it.path, line);
+        });
+      }
       // What has come back may be deleted by others from now on.
       std::erase_if(deletions, [&](const Deletion& it) {
         return std::ranges::all_of(
@@ -611,6 +618,7 @@ class BesideOthers : public SessionHold {
   std::set<std::string> shared;  // outputs of commands beside which anybody may have written
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;
+  std::set<std::string> edited;   // lines of edits
   std::set<std::string> retired;  // lines of turns that have gone
   std::set<std::string> stayed;   // those of them that were only named
   // Lines that a command has brought back by git, by their files; and the turn that it was of.

@@ -130,6 +130,10 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found.identity = file_identity(place);
   }
   begun_at_ms_ = change_time_from_now();
+  // That clock is behind, and an edit of right before would seem to have come during this.
+  for (const TurnStep& it : noted.steps) {
+    begun_at_ms_ = std::max(begun_at_ms_, std::min(it.ended_at_ms, now_ms()));
+  }
   noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),

@@ -1074,6 +1074,19 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   EXPECT_THAT(left_by(plan), testing::ElementsAre("new", "old", "reset"));
 }
 
+// The user may have done that while a command ran that did the same elsewhere.
+TEST_F(Restore, LeavesAProgramThatWasCommittedAsOne) {
+  for (const char* const name : {"his", "agents"}) work.write(name, "1\n");
+  work.commit();
+  const auto then = capture("then");
+  in_shell("chmod +x his");
+  work.commit();
+  in_shell("chmod +x agents");
+  restore(then);
+  EXPECT_THAT(files_of(work.path()), testing::IsSupersetOf({testing::Pair("his", "1\n (program)"),
+                                                            testing::Pair("agents", "1\n")}));
+}
+
 // Who pushes next would take them back for everybody.
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   const TemporaryDirectory folder;

@@ -304,6 +304,8 @@ class Timeline {
     constexpr std::string_view kPlain = "100644", kProgram = "100755";
     const bool could_run = before == kProgram;
     if (after != (could_run ? kPlain : kProgram) || (!could_run && before != kPlain)) return;
+    // Whoever has committed that means it.
+    if (!file_at(work_.moments.size() - 1, path)) return;
     if (work_.whose(path, from.captured_at_ms, to.captured_at_ms).whose == Whose::turns) {
       programs_.emplace(path, could_run);
     } else {

@@ -104,18 +104,6 @@ bool has_any(const fs::path& directory, ItsPrograms runs) {
          has_programs(directory / "config.worktree", runs);
 }
 
-// The user's own settings may have git look for hooks in a folder of each tree, or start a program
-// that lies there, such as a file monitor.
-bool has_what_user_names(const GitDirectories& git, ItsPrograms runs) {
-  return std::ranges::any_of(settings_that_hold(git.own), [&](const GitSetting& it) {
-    const bool is_hooks = it.name == "core.hookspath";
-    const fs::path named = is_hooks ? it.value : it.value.substr(0, it.value.find(' '));
-    if (is_harmless(it) || named.is_absolute() || named.native().starts_with('~')) return false;
-    if (is_hooks) return runs == ItsPrograms::all && has_hooks(git.top / named);
-    return named.has_parent_path() && is_program(git.top / named);
-  });
-}
-
 // Whether there is more in a repository than it has for all, wherever it lies. Git keeps submodules
 // there, and takes them up again with a branch that has them. And it writes behind links, such as
 // the name of a branch into a log: one that leads out may have it write anywhere.
@@ -161,7 +149,20 @@ bool is_of_lfs(const fs::path& hook) {
 
 bool brings_programs(const GitDirectories& git, ItsPrograms runs) {
   return has_any(settings_directory(git.own), runs) || has_any(git.own, runs) ||
-         (runs != ItsPrograms::filters && (has_what_user_names(git, runs) || hides_any(git, runs)));
+         (runs != ItsPrograms::filters && hides_any(git, runs));
+}
+
+bool user_names_any(const GitDirectories& git, ItsPrograms runs, std::vector<GitSetting>& known) {
+  if (runs == ItsPrograms::filters) return false;
+  const auto is_for_some = [](const GitSetting& it) { return it.name.starts_with("includeif."); };
+  if (known.empty() || std::ranges::any_of(known, is_for_some)) known = settings_that_hold(git.own);
+  return std::ranges::any_of(known, [&](const GitSetting& it) {
+    const bool is_hooks = it.name == "core.hookspath";
+    const fs::path named = is_hooks ? it.value : it.value.substr(0, it.value.find(' '));
+    if (is_harmless(it) || named.is_absolute() || named.native().starts_with('~')) return false;
+    if (is_hooks) return runs == ItsPrograms::all && has_hooks(git.top / named);
+    return named.has_parent_path() && is_program(git.top / named);
+  });
 }
 
 }  // namespace brask

@@ -12,7 +12,6 @@
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
 #include "base/containers/add_once.h"
-#include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/trusted.h"
@@ -56,29 +55,6 @@ bool has_such_settings(const path& directory, GitRunner runner, const Surroundin
   return std::ranges::any_of(submodules_in(directory, around), [&](const path& it) {
     return has_such_settings(it, runner, around, depth + 1);
   });
-}
-
-// Whether who looks starts what a repository has for showing differences, for reaching the server
-// of a partial clone, or as the only hook that hears of who looks.
-bool has_programs_for_looks(const GitDirectories& git) {
-  static const RE2 kShow(R"(diff\.(external|.*\.(textconv|command)))");
-  std::vector<GitSetting> all;
-  for (const path& directory : {settings_directory(git.own), git.own}) {
-    for (const char* file : {"config", "config.worktree"}) {
-      std::ranges::move(settings_in(directory / file).value_or(std::vector<GitSetting>()),
-                        std::back_inserter(all));
-    }
-  }
-  const bool is_partial =
-      std::ranges::any_of(all, [](const GitSetting& it) { return it.name.ends_with(".promisor"); });
-  path hooks = git.shared / "hooks";
-  for (const GitSetting& it : settings_that_hold(git.own)) {
-    if (it.name == "core.hookspath") hooks = git.top / it.value;
-  }
-  return std::filesystem::exists(hooks / "post-index-change") ||
-         std::ranges::any_of(all, [&](const GitSetting& it) {
-           return RE2::FullMatch(it.name, kShow) || (is_partial && it.name == "core.sshcommand");
-         });
 }
 
 // Whether the shell may make another line of it than the one that was read, so that it does more.
@@ -149,11 +125,7 @@ bool names_programs(std::string_view subcommand, const path& directory, GitRunne
   // With these git looks at files of the working tree, and not only at what it has stored.
   constexpr std::string_view kLookAtFiles[] = {"status", "diff", "blame", "ls-files", "describe"};
   if (runner == GitRunner::others && around.are_here()) {
-    const auto git = nearest_repository(directory);
-    if (!git || has_yes(*git)) return false;
-    return std::ranges::any_of(parts_of(directory), [](const GitDirectories& it) {
-      return is_strange(it, ItsPrograms::all_but_hooks) || has_programs_for_looks(it);
-    });
+    return strange_part(directory, ItsPrograms::for_looks).has_value();
   }
   return (runner == GitRunner::others || contains(kLookAtFiles, subcommand)) &&
          has_such_settings(directory, runner, around);

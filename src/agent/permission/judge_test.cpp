@@ -1114,13 +1114,18 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   set(".", "filter.lfs.clean", "git-lfs clean -- %f; touch /tmp/x");
   EXPECT_TRUE(asks("git status"));
   repository.git({"config", "--unset", "filter.lfs.clean"});
-  // An agent of another program runs git as the user has it. He has said yes to none of these.
+  // An agent of another program runs git as the user has it. He has said yes to none of these. Who
+  // looks reaches a server only for what a clone lacks.
+  sources.git({"config", "core.sshCommand", "./run"});
   struct Brought {
     const char *setting, *value, *file;
     bool asks;
   };
   for (const Brought& it :
        std::vector<Brought>{{"user.name", "Ann", "a", false},
+                            {"diff.renames", "true", "a", false},
+                            {"remote.origin.promisor", "true", "a", true},
+                            {"extensions.partialClone", "origin", "a", true},
                             {"core.hooksPath", ".husky/_", ".husky/_/pre-commit", false},
                             {"core.hooksPath", ".husky/_", ".husky/_/post-index-change", true},
                             {"core.fsmonitor", "./run", "run", true},

@@ -37,7 +37,11 @@ constexpr std::string_view kHarmless =
     "core.quotepath core.repositoryformatversion core.safecrlf core.sharedrepository "
     "core.sparsecheckout core.sparsecheckoutcone core.symlinks core.trustctime "
     "core.untrackedcache core.whitespace core.worktree credential.helper=cache "
-    "credential.usehttppath extensions.* feature.* fetch.fsckobjects fetch.parallel fetch.prune "
+    "credential.usehttppath diff.algorithm diff.binary diff.cachetextconv diff.colormoved "
+    "diff.context diff.guitool diff.ignoresubmodules diff.indentheuristic diff.mnemonicprefix "
+    "diff.noprefix diff.renamelimit diff.renames diff.submodule=log diff.submodule=short "
+    "diff.tool diff.wordregex diff.xfuncname "
+    "extensions.* feature.* fetch.fsckobjects fetch.parallel fetch.prune "
     "fetch.prunetags fetch.recursesubmodules fetch.writecommitgraph "
     "filter.clean=git-lfs clean -- %f filter.process=git-lfs filter-process filter.required "
     "filter.smudge=git-lfs smudge -- %f format.pretty gc.auto "
@@ -74,45 +78,45 @@ bool is_harmless(const GitSetting& it) {
 }
 
 // Git knows their names, also in a folder that nobody can list.
-bool has_hooks(const fs::path& folder) {
+bool has_hooks(const fs::path& folder, ItsPrograms runs) {
   std::error_code error;
-  return (fs::exists(folder, error) && ::access(folder.c_str(), R_OK) != 0) ||
-         std::ranges::any_of(entries_in(folder), [&](const fs::path& hook) {
-           return hook.extension() != ".sample" && is_program(hook) && !is_of_lfs(hook);
-         });
+  // The only one that hears of who looks.
+  if (runs == ItsPrograms::for_looks) return fs::exists(folder / "post-index-change", error);
+  return runs == ItsPrograms::all &&
+         ((fs::exists(folder, error) && ::access(folder.c_str(), R_OK) != 0) ||
+          std::ranges::any_of(entries_in(folder), [&](const fs::path& hook) {
+            return hook.extension() != ".sample" && is_program(hook) && !is_of_lfs(hook);
+          }));
 }
 
-// What a file includes counts as well: only git itself knows where it is.
-bool has_programs(const fs::path& settings, ItsPrograms runs) {
-  std::error_code error;
-  if (!fs::exists(settings, error)) return static_cast<bool>(error);
-  const auto all = settings_in(settings);
-  return !all || std::ranges::any_of(*all, [&](const GitSetting& it) {
-    const std::string name = short_name_of(it);
-    // Only who looks has differences shown by programs.
-    const bool is_needless = (name == "core.hookspath" && runs != ItsPrograms::all) ||
-                             // Git gets another one (run_git.cpp).
-                             (name == "core.sshcommand" && runs == ItsPrograms::all_but_hooks) ||
-                             (section_of(it) == "diff" && runs != ItsPrograms::filters);
-    return !is_needless && !is_harmless(it);
+// Whether there are any for that tree in these directories of its repository, of which git reads
+// the settings together. What these include counts as well: only git itself knows where it is.
+bool has_any(const std::vector<fs::path>& directories, const fs::path& top, ItsPrograms runs) {
+  std::vector<GitSetting> all;
+  for (const fs::path& directory : directories) {
+    if (has_hooks(directory / "hooks", runs)) return true;
+    for (const char* file : {"config", "config.worktree"}) {
+      std::error_code error;
+      const bool is_there = fs::exists(directory / file, error);
+      const auto found = is_there ? settings_in(directory / file) : std::vector<GitSetting>();
+      if (error || !found) return true;
+      all.insert(all.end(), found->begin(), found->end());
+    }
+  }
+  const bool looks = runs == ItsPrograms::for_looks;
+  const bool is_partial = std::ranges::any_of(all, [](const GitSetting& it) {
+    return it.name.ends_with(".promisor") || it.name == "extensions.partialclone";
   });
-}
-
-bool has_any(const fs::path& directory, ItsPrograms runs) {
-  return (runs == ItsPrograms::all && has_hooks(directory / "hooks")) ||
-         has_programs(directory / "config", runs) ||
-         has_programs(directory / "config.worktree", runs);
-}
-
-// The user's own settings may have git look for hooks in a folder of each tree, or start a program
-// that lies there, such as a file monitor.
-bool has_what_user_names(const GitDirectories& git, ItsPrograms runs) {
-  return std::ranges::any_of(settings_that_hold(git.own), [&](const GitSetting& it) {
-    const bool is_hooks = it.name == "core.hookspath";
-    const fs::path named = is_hooks ? it.value : it.value.substr(0, it.value.find(' '));
-    if (is_harmless(it) || named.is_absolute() || named.native().starts_with('~')) return false;
-    if (is_hooks) return runs == ItsPrograms::all && has_hooks(git.top / named);
-    return named.has_parent_path() && is_program(git.top / named);
+  return std::ranges::any_of(all, [&](const GitSetting& it) {
+    const std::string name = short_name_of(it);
+    if (name == "core.hookspath" && runs != ItsPrograms::all)
+      return has_hooks(top / it.value, runs);
+    // Git gets another one (run_git.cpp), and who looks needs one only for what a clone lacks.
+    const bool is_needless = (name == "core.sshcommand" &&
+                              (runs == ItsPrograms::all_but_hooks || (looks && !is_partial))) ||
+                             // Only who looks has differences shown by programs.
+                             (section_of(it) == "diff" && runs != ItsPrograms::filters && !looks);
+    return !is_needless && !is_harmless(it);
   });
 }
 
@@ -135,7 +139,7 @@ bool hides_any(const GitDirectories& git, ItsPrograms runs) {
       const fs::path &place = it->path(), name = place.filename();
       const bool is_link = it->is_symlink(is_gone);
       const bool is_note = name == "commondir" && folder.parent_path() != trees;
-      if ((is_note || name == "objects") && has_any(folder, runs)) return true;
+      if ((is_note || name == "objects") && has_any({folder}, folder, runs)) return true;
       if (is_link || is_note) {
         const fs::path target =
             is_link ? folder / fs::read_symlink(place, is_gone) : settings_directory(folder);
@@ -160,8 +164,21 @@ bool is_of_lfs(const fs::path& hook) {
 }
 
 bool brings_programs(const GitDirectories& git, ItsPrograms runs) {
-  return has_any(settings_directory(git.own), runs) || has_any(git.own, runs) ||
-         (runs != ItsPrograms::filters && (has_what_user_names(git, runs) || hides_any(git, runs)));
+  return has_any({settings_directory(git.own), git.own}, git.top, runs) ||
+         (runs != ItsPrograms::filters && hides_any(git, runs));
+}
+
+bool user_names_any(const GitDirectories& git, ItsPrograms runs, std::vector<GitSetting>& known) {
+  if (runs == ItsPrograms::filters) return false;
+  const auto is_for_some = [](const GitSetting& it) { return it.name.starts_with("includeif."); };
+  if (known.empty() || std::ranges::any_of(known, is_for_some)) known = settings_that_hold(git.own);
+  return std::ranges::any_of(known, [&](const GitSetting& it) {
+    const bool is_hooks = it.name == "core.hookspath";
+    const fs::path named = is_hooks ? it.value : it.value.substr(0, it.value.find(' '));
+    if (is_harmless(it) || named.is_absolute() || named.native().starts_with('~')) return false;
+    if (is_hooks) return has_hooks(git.top / named, runs);
+    return named.has_parent_path() && is_program(git.top / named);
+  });
 }
 
 }  // namespace brask

@@ -45,7 +45,10 @@ std::optional<Settings> if_there_is_git(const auto& ask) try {
 std::optional<Settings> settings_in(const std::filesystem::path& file) {
   static auto& known = *new ReadOnce<std::optional<Settings>>(1000);
   return if_there_is_git([&] {
-    return known.get(file, json_file_stamp(file), [&] {
+    std::error_code error;
+    // A submodule's has several names.
+    const std::filesystem::path place = std::filesystem::weakly_canonical(file, error);
+    return known.get(place, json_file_stamp(file), [&] {
       // Git itself would wait for ever for what is no file.
       return readable_file(file, kLargestSettings)
                  ? listed({"config", "--file", std::filesystem::absolute(file)})

@@ -21,6 +21,7 @@ enum class ItsPrograms {
   filters,  // without which it can't tell what a file is in git
   all,      // hooks, file monitors and the like as well: for a command that the user has asked for
   all_but_hooks,  // the same where he hasn't said yes to those
+  for_looks,      // what starts in a terminal for who only looks, such as programs for differences
   none,           // files come and go as git stores them: for where the filters fail
 };
 

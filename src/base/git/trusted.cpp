@@ -34,6 +34,17 @@ std::string name_of(const fs::path& place) {
                     (has_birth ? std::to_string(found.stx_btime.tv_nsec) : place.native()));
 }
 
+std::optional<fs::path> strange_one(const std::vector<GitDirectories>& parts, ItsPrograms runs) {
+  std::vector<GitSetting> users;
+  for (const GitDirectories& it : parts) {
+    const auto has_any = [&] {
+      return brings_programs(it, runs) || user_names_any(it, runs, users);
+    };
+    if (is_of_another_tree(it) || (!has_yes(it) && has_any())) return it.top;
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 bool has_yes(const GitDirectories& git) {
@@ -49,7 +60,7 @@ bool has_yes(const GitDirectories& git) {
 }
 
 bool is_strange(const GitDirectories& git, ItsPrograms runs) {
-  return is_of_another_tree(git) || (!has_yes(git) && brings_programs(git, runs));
+  return strange_one({git}, runs).has_value();
 }
 
 std::vector<GitDirectories> parts_of(const fs::path& directory) {
@@ -69,10 +80,7 @@ std::vector<GitDirectories> parts_of(const fs::path& directory) {
 }
 
 std::optional<fs::path> strange_part(const fs::path& directory, ItsPrograms runs) {
-  for (const GitDirectories& part : parts_of(directory)) {
-    if (is_strange(part, runs)) return part.top;
-  }
-  return std::nullopt;
+  return strange_one(parts_of(directory), runs);
 }
 
 bool trust(const fs::path& directory) {

@@ -141,6 +141,14 @@ TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForProgramsInTheTree) {
     work.write(outside / "more", "[core]\n" + setting + "\n");
     EXPECT_EQ(is_asked_about("mine"), is_asked) << setting;
   }
+  // What he has for all is known after the first part, but not what he has for some.
+  sh("git init -q ../with; cd ../with; git submodule --quiet add $PWD/../repository part; mkdir "
+     "part/hooks; cp $(which true) part/hooks/pre-commit");
+  work.write(outside / "more", "[core]\nhooksPath = hooks\n");
+  for (const std::string where : {"include", "includeIf \"gitdir:modules/part\""}) {
+    work.write(outside / "settings", "[" + where + "]\npath = more\n");
+    EXPECT_TRUE(is_asked_about("with")) << where;
+  }
   ::unsetenv("GIT_CONFIG_GLOBAL");
 }
 

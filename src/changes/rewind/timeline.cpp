@@ -473,9 +473,15 @@ class Timeline {
         if (!steps.empty()) steps.back().after = next;
         return;
       }
-      const std::uint64_t written = next.written_at_ms;
+      // Of what is committed no checkpoint tells when it was written. The user may have saved it
+      // right before the tool that has committed it, if nobody has looked in between.
+      const bool may_be_older =
+          next.written_at_ms == 0 && std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
+            return it.is_unkept && since < it.begin && it.begin < at;
+          });
+      const std::uint64_t written = next.written_at_ms == 0 ? at : next.written_at_ms;
       if (whose == Whose::turns) {
-        row.past.perhaps_his.push_back({next.path, written == 0 ? at : std::min(written, at)});
+        row.past.perhaps_his.push_back({next.path, may_be_older ? 0 : std::min(written, at)});
       }
     }
     steps.push_back({.before = std::move(now),

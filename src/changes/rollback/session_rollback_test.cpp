@@ -333,6 +333,30 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
   EXPECT_EQ(read_file(work / "log"), "1\n");
 }
 
+// No checkpoint was made in between, and the next one comes at once: a job begins right then.
+TEST_F(RollbackTest, NamesWhatTheUserHasSavedRightBeforeACommandCommitsIt) {
+  for (const char* name : {"edited", "notes"}) work.write(name, "1");
+  work.commit();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const FileState before = look(work / "edited");
+  work.write("edited", "2");
+  record(0, {"edited", before, look(work / "edited")});
+  work.write("notes", "his");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  {
+    const auto tool =
+        recorder([](const auto&, bool) { return false; }).watch({id, "t0", 1, "ExecCommand"});
+    work.git({"commit", "-qam", "2"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const std::uint64_t next = checkpoints.list(id).back().captured_at_ms;
+  jobs = {{next, next, "", true}};
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["restoredFiles"], (JsonArray{"edited", "notes"}));
+  EXPECT_EQ(done["perhapsYours"], JsonArray{"notes"});
+}
+
 // He has committed something there, and not pushed it. A plain update takes it out of the folder.
 TEST_F(RollbackTest, TellsHowToFindTheCommitThatASubmoduleStoodOn) {
   const TestRepository other;

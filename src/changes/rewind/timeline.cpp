@@ -460,10 +460,11 @@ class Timeline {
       // They may have put back what the turns had left, as "git merge --abort" does.
       for (auto it = steps.end(); it != steps.begin(); --it) {
         const FileStep& step = *std::prev(it);
-        if (step.whose != Whose::others && step.after.text == next.text &&
-            step.after.path == next.path) {
+        if (step.whose == Whose::others) continue;
+        if (step.after.text == next.text && step.after.path == next.path) {
           return void(steps.erase(it, steps.end()));
         }
+        break;  // what the turns have taken from others since has to come back
       }
     }
     FileThen now = *last;

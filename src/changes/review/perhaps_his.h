@@ -13,7 +13,7 @@ namespace brask {
 // What has become of a file while a command ran, and when.
 struct ChangeBeside {
   std::string path;
-  std::uint64_t at_ms = 0;
+  std::uint64_t at_ms = 0;  // 0 if it may have been before the command
 };
 
 // A hand saves a file or two at a time, so what was written alone comes first. Of long rows of

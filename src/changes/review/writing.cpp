@@ -138,7 +138,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
              .directory = without_links(recording_->root),
-             .is_late = by_.begun_at_ms > 0});
+             .is_late = by_.begun_at_ms > 0,
+             .is_unkept = !is_kept});
   noted.save(review.directory());
 }
 

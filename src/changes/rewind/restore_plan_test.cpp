@@ -564,6 +564,23 @@ TEST_F(Restore, NamesWhatACommandHasWrittenRightBeforeTheUserHasSaved) {
   EXPECT_EQ(left_by(plan_restore(done)), FilePaths{"f"});
 }
 
+// As a formatter does that runs before each commit. Without a checkpoint from right before it may
+// be what the user had saved.
+TEST_F(Restore, TakesWhatACommandHasWrittenAndCommittedAtOnceForItsOwn) {
+  work.write("f", "1\n");
+  work.commit();
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  work.write("f", "2\n");
+  work.commit();
+  RetiredWork done = since(then);
+  const std::uint64_t end = done.moments.back().captured_at_ms;
+  for (const bool is_unkept : {false, true}) {
+    done.unseen = {{.begin = end - 1, .end = end, .is_unkept = is_unkept}};
+    EXPECT_EQ(perhaps_his(plan_restore(done).perhaps_his, done.unseen).size(), is_unkept ? 1u : 0u);
+  }
+}
+
 // What he has staged is his. But nobody has seen the file between the command and that.
 TEST_F(Restore, TakesBackWhatTheUserHasStagedRightAfterACommand) {
   work.write("f", "1\n");

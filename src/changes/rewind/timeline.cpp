@@ -462,10 +462,11 @@ class Timeline {
       // They may have put back what the turns had left, as "git merge --abort" does.
       for (auto it = steps.end(); it != steps.begin(); --it) {
         const FileStep& step = *std::prev(it);
-        if (step.whose != Whose::others && step.after.text == next.text &&
-            step.after.path == next.path) {
+        if (step.whose == Whose::others) continue;
+        if (step.after.text == next.text && step.after.path == next.path) {
           return void(steps.erase(it, steps.end()));
         }
+        break;  // what the turns have taken from others since has to come back
       }
     }
     FileThen now = *last;
@@ -475,9 +476,15 @@ class Timeline {
         if (!steps.empty()) steps.back().after = next;
         return;
       }
-      const std::uint64_t written = next.written_at_ms;
+      // Of what is committed no checkpoint tells when it was written. The user may have saved it
+      // right before the tool that has committed it, if nobody has looked in between.
+      const bool may_be_older =
+          next.written_at_ms == 0 && std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
+            return it.is_unkept && since < it.begin && it.begin < at;
+          });
+      const std::uint64_t written = next.written_at_ms == 0 ? at : next.written_at_ms;
       if (whose == Whose::turns) {
-        row.past.perhaps_his.push_back({next.path, written == 0 ? at : std::min(written, at)});
+        row.past.perhaps_his.push_back({next.path, may_be_older ? 0 : std::min(written, at)});
       }
     }
     steps.push_back({.before = std::move(now),

@@ -333,6 +333,30 @@ TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
   EXPECT_EQ(read_file(work / "log"), "1\n");
 }
 
+// No checkpoint was made in between, and the next one comes at once: a job begins right then.
+TEST_F(RollbackTest, NamesWhatTheUserHasSavedRightBeforeACommandCommitsIt) {
+  for (const char* name : {"edited", "notes"}) work.write(name, "1");
+  work.commit();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const FileState before = look(work / "edited");
+  work.write("edited", "2");
+  record(0, {"edited", before, look(work / "edited")});
+  work.write("notes", "his");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  {
+    const auto tool =
+        recorder([](const auto&, bool) { return false; }).watch({id, "t0", 1, "ExecCommand"});
+    work.git({"commit", "-qam", "2"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const std::uint64_t next = checkpoints.list(id).back().captured_at_ms;
+  jobs = {{next, next, "", true}};
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["restoredFiles"], (JsonArray{"edited", "notes"}));
+  EXPECT_EQ(done["perhapsYours"], JsonArray{"notes"});
+}
+
 // He has committed something there, and not pushed it. A plain update takes it out of the folder.
 TEST_F(RollbackTest, TellsHowToFindTheCommitThatASubmoduleStoodOn) {
   const TestRepository other;
@@ -924,6 +948,39 @@ TEST_F(RollbackTest, TakesBackEditsBetweenWhichOthersHaveChangedTheFile) {
     EXPECT_EQ(left.starts_with("theirs"), merges) << left;
     work.write("part/file", base);
   }
+}
+
+// The work of another chat is refused then, so the file is once more as the turn had left it.
+TEST_F(RollbackTest, BringsBackALineThatACommandHasRemovedBesideTheWorkOfAnotherChat) {
+  const auto replace = [&](const char* from, const char* to) {
+    sleep_for(std::chrono::milliseconds(20));
+    const FileState before = look(work / "part/file");
+    std::string text = *before.content;
+    work.write("part/file", text.replace(text.find(from), std::strlen(from), to));
+    return FileMutation{"part/file", before, look(work / "part/file")};
+  };
+  work.write("part/file", "1\n2\n3\n4\n5\n6\n7\n8\n9\n");
+  work.commit();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  record(0, replace("1", "edit"));
+  recorder().record({"other", "t", 1, "Write"}, replace("5", "other"));
+  {
+    const auto writing = reviews.user_writes().begin({work / "part/file"});
+    replace("9", "his");
+  }
+  {
+    const auto command = recorder(keep_in_turn).watch({id, "t0", 1, "ExecCommand"});
+    replace("his", "9");
+  }
+  sleep_for(std::chrono::milliseconds(20));
+  {
+    OpenReview review = open_review();
+    reject_session(review, "other", false);
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/file"), "1\n2\n3\n4\n5\n6\n7\n8\nhis\n") << write_json(done);
 }
 
 TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {

@@ -38,7 +38,8 @@ struct ToolSpan {
   std::uint64_t end = 0;
   // Whether what was done meanwhile to edited files is among the edits.
   bool is_watched = false;
-  bool is_late = false;  // as a TurnStep has it
+  bool is_late = false;    // as a TurnStep has it
+  bool is_unkept = false;  // likewise
 };
 
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
@@ -62,6 +63,8 @@ struct TurnStep {
   // Whether it may have begun before anybody heard of it, as the tools of agents do that ask
   // nobody. Nothing is kept right before these.
   bool is_late = false;
+  // Whether no checkpoint was made right before it, as where that takes too long.
+  bool is_unkept = false;
   // Whether what it did was taken back. It still tells who was at work. Without a turn it's what
   // the user has done to a file of the session: he has rejected edits, or moved it.
   bool is_gone = false;
@@ -70,7 +73,7 @@ struct TurnStep {
 
   // When it was over at the latest.
   std::uint64_t end() const;
-  ToolSpan span() const { return {begun_at_ms, end(), ended_at_ms > 0, is_late}; }
+  ToolSpan span() const { return {begun_at_ms, end(), ended_at_ms > 0, is_late, is_unkept}; }
   // Whether it's what somebody has found in a file when a tool was over that had run between these
   // times and names no file, such as a command.
   bool was_left_by_tool(std::uint64_t begin, std::uint64_t end) const {
@@ -95,6 +98,7 @@ struct TurnStep {
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
     f("late", it.is_late, omit_if(!it.is_late));
+    f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("gone", it.is_gone, omit_if(!it.is_gone));
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }

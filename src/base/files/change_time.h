@@ -19,8 +19,9 @@ inline std::uint64_t change_time(const std::filesystem::path& path) {
   return ::lstat(path.c_str(), &status) == 0 ? change_time(status) : 0;
 }
 
-// The clock that gives files their times may be so many milliseconds behind the other one.
-inline constexpr std::uint64_t kClockTick = 5;
+// The clock that gives files their times may be so many milliseconds behind the other one. It moves
+// on by ticks, mostly of 4 ms, and is up to two of them behind.
+inline constexpr std::uint64_t kClockTick = 10;
 
 // No later than the time of any file that changes from now on.
 inline std::uint64_t change_time_from_now() {

@@ -287,7 +287,7 @@ TEST_F(TrustTest, ShowsNoKeysToStrangers) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
   static const TemporaryDirectory notes;
   work.write(outside / "keys/id", "KEY\n");
-  keep_trust_in(notes.path(), {[&] { return std::vector{outside / "keys"}; },
+  keep_trust_in(notes.path(), {[keys = outside / "keys"] { return std::vector{keys}; },
                                [](Environment all) {
                                  all.erase("SOME_TOKEN");
                                  return all;

@@ -252,6 +252,8 @@ void CommandLosses::record() {
     if (is_moved) review.edit(by_.session_id).operations.resize(known);
     edits.save(is_moved ? EventBus(0) : recording_->events);
   }
+  // The command's own end has to be later: what is found then may be the doing of others.
+  sleep_for(std::chrono::milliseconds(1));
 }
 
 }  // namespace brask

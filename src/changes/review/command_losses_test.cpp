@@ -30,7 +30,9 @@ struct CommandLossesTest : testing::Test {
     return run({.program = "bash", .arguments = {"-c", line}, .directory = root}).text;
   }
   std::string all() const {
-    return in_shell("find . -name .git -prune -o ! -type d -printf '%P %m %l ' -exec cat {} \\;");
+    return in_shell(
+        "find . -name .git -prune -o ! -type d -printf '%P %m %l ' "
+        "\\( -exec cat {} \\; , -printf '\\0' \\) | sort -z | tr '\\0' '\\n'");
   }
   std::size_t kept() const {
     return entries_in(ReviewFiles::coming_contents(reviews.directory_of(scope))).size();

@@ -71,8 +71,8 @@ TEST(UserWrites, OfOneFileLeaveRoomForThoseOfOthers) {
 
 TEST(UserWrites, ByCommandsMayBeAnywhereInTheWorkingTree) {
   const TestRepository project;
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
   const std::uint64_t begun = now_ms();
-  sleep_for(std::chrono::milliseconds(4 * kClockTick));  // the clock of the disk may lag behind
   project.write("part/file", "1");
   UserWrites writes(project / "writes.json");
   writes.add_command(project / "part", begun, now_ms());

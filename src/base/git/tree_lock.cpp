@@ -1,18 +1,11 @@
 #include "base/git/tree_lock.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
-
 #include <chrono>
 #include <set>
-#include <system_error>
 #include <utility>
 
-#include "base/async/wait.h"
 #include "base/failure.h"
 #include "base/git/linked_tree.h"
-#include "base/git/run_git.h"
-#include "base/text/trim.h"
 
 namespace brask {
 
@@ -67,32 +60,6 @@ LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_file
     }
   }
   return all;
-}
-
-Task<> free_files_behind_merge(const LockedFiles& locked, const std::filesystem::path& inside,
-                               const std::string& merged) {
-  const std::string directory = inside;
-  const Output commit =
-      run_git(directory, {"rev-parse", "--verify", "--quiet", merged + "^{commit}"});
-  const auto has_come = [directory, commit = std::string(trim(commit.text))] {
-    // A rebase stands on that commit right from its begin, and is known to be under way by then.
-    if (!run_git(directory, {"merge-base", "--is-ancestor", commit, "HEAD"}).status.success()) {
-      return false;
-    }
-    const auto git = git_directories(directory);
-    std::error_code error;
-    return git && git->branch() && !git->under_way().contains("rebase") &&
-           !std::filesystem::exists(git->own / "MERGE_AUTOSTASH", error);  // behind the hook
-  };
-  if (!locked || locked->size() < 2 || has_come()) return {};
-  // Whoever waits for git may close the file of the lock meanwhile.
-  Descriptor same(::fcntl(locked->back().file(), F_DUPFD_CLOEXEC, 0));
-  return spawn([has_come, same = std::move(same)] {
-    do {
-      sleep_for(std::chrono::seconds(1));
-    } while (!has_come());
-    ::flock(same.get(), LOCK_UN);
-  });
 }
 
 }  // namespace brask

@@ -3,10 +3,8 @@
 
 #include <filesystem>
 #include <optional>
-#include <string>
 #include <vector>
 
-#include "base/async/task.h"
 #include "base/files/file_lock.h"
 #include "base/process/run_to_its_end.h"
 
@@ -25,11 +23,5 @@ namespace brask {
 // For git itself, which is alone with what it keeps for the working tree, and with the files there
 // if it replaces any. Throws Failure when others are in the way for too long.
 [[nodiscard]] LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_files);
-
-// Git ends a merge with a hook, which may run for minutes. As long as this is kept, others may save
-// files there from when the branch that is checked out has got the commit: git writes no more then.
-[[nodiscard]] Task<> free_files_behind_merge(const LockedFiles& locked,
-                                             const std::filesystem::path& inside,
-                                             const std::string& merged);
 
 }  // namespace brask

@@ -15,8 +15,8 @@ namespace brask {
 struct GitAction {
   std::vector<std::string> arguments;
   std::vector<std::string> paths = {};
-  // A run before it, for the branch that is checked out. Files can be saved during this one, and
-  // again once the action itself has brought what was fetched.
+  // A run before it, for the branch that is checked out. Files can be saved during this one; none
+  // are while the action itself runs.
   std::vector<std::string> fetch = {};
   // What "diff-tree" has to compare to tell which files the action writes.
   std::vector<std::string> writes = {};

@@ -218,7 +218,6 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       const auto writing = command.writes == GitWrites::files
                                ? routing.note_writing({git.directory()})
                                : std::shared_ptr<void>();
-      const auto saving = fetches ? git.let_save_behind("FETCH_HEAD") : Task<>();
       Output output = git.run(std::move(action.arguments),
                               {.changes = true, .paths = std::move(action.paths)}, command.limit);
       if (!output.status.success() && action.finish) {

@@ -833,51 +833,6 @@ TEST_F(GitCommandsTest, ReplaceNoFilesWhileSomebodySavesOne) {
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD~"}), theirs);
 }
 
-// A hook may run for minutes. Where it is the last step, git writes over nothing any more.
-TEST_F(GitCommandsTest, LetPeopleSaveOnceAPullHasWrittenAllFiles) {
-  repository_.write("a", "1\n");
-  repository_.commit();
-  const std::string remote = new_remote();
-  repository_.git({"config", "merge.autoStash", "true"});
-  const TestRepository colleague;
-  colleague.git({"pull", "-q", remote, "main"});
-  struct Case {
-    const char* hook;
-    bool rebases, has_changes, lets_save;
-  };
-  for (const auto& [hook, rebases, has_changes, lets_save] :
-       {Case{"post-checkout", true, false, false}, Case{"pre-merge-commit", false, false, false},
-        Case{"post-merge", false, false, true}, Case{"post-merge", false, true, false}}) {
-    colleague.write("theirs", hook + std::to_string(has_changes));
-    colleague.commit();
-    colleague.git({"push", "-q", remote, "HEAD:main"});
-    repository_.write("ours", hook + std::to_string(has_changes));
-    repository_.commit();
-    if (has_changes) repository_.write("a", "2\n");
-    const auto file = repository_ / ".git/hooks" / hook;
-    repository_.write(file,
-                      "#!/bin/sh\ntouch .git/begun; until [ -e .git/go ]; do sleep 0.1; done\n");
-    std::filesystem::permissions(file, std::filesystem::perms::owner_all);
-    auto pull = spawn([&, rebases = rebases] {
-      return call("git_pull", {{"remote", "origin"}, {"branch", "main"}, {"rebase", rebases}});
-    });
-    while (!std::filesystem::exists(repository_ / ".git/begun") && !pull.finished()) {
-      sleep_for(std::chrono::milliseconds(10));
-    }
-    const auto saving = within(std::chrono::seconds(lets_save ? 9 : 2), [&] {
-      return lock_tree(repository_.path(), FileLockMode::shared, "").has_value();
-    });
-    EXPECT_EQ(saving.has_value(), lets_save) << hook;
-    EXPECT_FALSE(pull.finished());
-    repository_.write(".git/go", "");
-    EXPECT_EQ(pull.join()["success"], true) << hook;
-    EXPECT_EQ(read_file(repository_ / "a"), has_changes ? "2\n" : "1\n");
-    for (const auto& it : {file, repository_ / ".git/begun", repository_ / ".git/go"}) {
-      std::filesystem::remove(it);
-    }
-  }
-}
-
 TEST_F(GitCommandsTest, PullAsGitIsSetToDo) {
   repository_.write("a", "1\n");
   repository_.commit();

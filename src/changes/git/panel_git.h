@@ -37,10 +37,6 @@ class PanelGit {
     locked_.reset();  // it would wait for itself
     locked_ = lock_for_git(directory_, replaces_files);
   }
-  // As free_files_behind_merge().
-  [[nodiscard]] Task<> let_save_behind(const std::string& merged) const {
-    return free_files_behind_merge(locked_, directory_, merged);
-  }
 
   // However git ends. Paths are those that git prints, from the top of the working tree, or
   // absolute.

@@ -299,7 +299,6 @@ MergeOutcome WorkerWorktrees::merge(const WorkerWorktree& noted,
       return changed;
     }
   }
-  const auto saving = free_files_behind_merge(alone, project, merged);
   // To park the user's changes meanwhile would cost him what he has staged.
   const Output output = try_git(
       project,

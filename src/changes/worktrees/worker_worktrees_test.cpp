@@ -13,7 +13,6 @@
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
-#include "base/git/tree_lock.h"
 #include "base/process/cage.h"
 #include "changes/git/trust.h"
 #include "changes/worktrees/project_git.h"
@@ -656,16 +655,6 @@ TEST(WorkerMerges, HoldUpNobodyWhileAHookRuns) {
   fs::remove(it.work / ".git/hooks/commit-msg");
   EXPECT_EQ(it.merge(mine).kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(read_file(it.work / "late"), "late\n");
-
-  fs::remove(it.work / ".git/go");
-  it.add_hook("post-merge", wait);
-  const WorkerWorktree next = it.work_on("b", "B3\n");
-  merging = spawn([&] { return it.merge(next); });
-  has_begun("post-merge");
-  EXPECT_TRUE(lock_tree(it.work.path(), FileLockMode::shared, "Nobody can save files"));
-  EXPECT_FALSE(merging.finished());
-  it.work.write(it.work / ".git/go", "");
-  EXPECT_EQ(merging.join().kind, MergeOutcome::Kind::merged);
 
   // The user goes on with something else meanwhile, and gets nothing there that he has approved for
   // his main branch.

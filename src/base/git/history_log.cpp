@@ -39,7 +39,8 @@ HistoryLog::HistoryLog(std::filesystem::path workspace)
     if (commit == before) continue;
     if (entry.what.starts_with("merge") || entry.what.starts_with("commit (merge)")) {
       made_.try_emplace(commit, Made{before, seconds, true});
-    } else if (entry.what.starts_with("commit") || entry.what.starts_with("revert")) {
+    } else if ((entry.what.starts_with("commit") || entry.what.starts_with("revert")) &&
+               !entry.what.starts_with("commit (cherry-pick)")) {
       made_[commit] = {before, seconds};  // what is picked may be somebody else's
     }
   }

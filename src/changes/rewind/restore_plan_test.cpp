@@ -1131,6 +1131,8 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
             {},
             {},
             {"price"}},
+           {"rm run; git commit -qam 1; git fetch -q $theirs; git cherry-pick FETCH_HEAD || "
+            "git add .; git -c core.editor=true cherry-pick --continue"},
            {"git pull -q $theirs; echo agent >> price; rm own; git add -A", {"own", "price"}},
            {"git pull -q $theirs; echo agent >> price", {"price"}, {}, {}, true},
            {"git pull -q $theirs; echo agent >> own", {"own"}, {}, {}, true},

@@ -80,8 +80,12 @@ bool is_harmless(const GitSetting& it) {
 // Git knows their names, also in a folder that nobody can list.
 bool has_hooks(const fs::path& folder, ItsPrograms runs) {
   std::error_code error;
-  // The only one that hears of who looks.
-  if (runs == ItsPrograms::for_looks) return fs::exists(folder / "post-index-change", error);
+  if (runs == ItsPrograms::for_looks) {
+    // The others never hear of who looks, nor of what git fetches for him.
+    constexpr const char* kHear[] = {"post-index-change", "pre-auto-gc", "reference-transaction"};
+    return std::ranges::any_of(kHear,
+                               [&](const char* it) { return fs::exists(folder / it, error); });
+  }
   return runs == ItsPrograms::all &&
          ((fs::exists(folder, error) && ::access(folder.c_str(), R_OK) != 0) ||
           std::ranges::any_of(entries_in(folder), [&](const fs::path& hook) {
@@ -105,12 +109,15 @@ bool has_any(const std::vector<fs::path>& directories, const fs::path& top, ItsP
   }
   const bool looks = runs == ItsPrograms::for_looks;
   const bool is_partial = std::ranges::any_of(all, [](const GitSetting& it) {
-    return it.name.ends_with(".promisor") || it.name == "extensions.partialclone";
+    return it.name.ends_with(".promisor") || it.name.ends_with(".partialclonefilter") ||
+           it.name == "extensions.partialclone";
   });
   return std::ranges::any_of(all, [&](const GitSetting& it) {
     const std::string name = short_name_of(it);
-    if (name == "core.hookspath" && runs != ItsPrograms::all)
-      return has_hooks(top / it.value, runs);
+    if (name == "core.hookspath" && runs != ItsPrograms::all) {
+      const bool is_known = !it.value.starts_with('~') && !it.value.starts_with('%');
+      return is_known ? has_hooks(top / it.value, runs) : looks;
+    }
     // Git gets another one (run_git.cpp), and who looks needs one only for what a clone lacks.
     const bool is_needless = (name == "core.sshcommand" &&
                               (runs == ItsPrograms::all_but_hooks || (looks && !is_partial))) ||

@@ -249,8 +249,8 @@ void leave_kept_elsewhere(Rejection& all, std::uint64_t since_ms) {
       GoingBack& file = all.files.at(top / path);
       if (!branch.empty()) {
         file.stays = fill_in(
-            "The changes of file '{}' aren't here but on the branch '{}'. Take them out there, or "
-            "accept them",
+            "The changes of file '{}' aren't here but on the branch '{}'. Change them there "
+            "by hand, or accept them",
             file.path, branch);
       } else if (!has_same_content(file.present, file.edits.back().after)) {
         // What an agent has parked itself is on record.

@@ -459,14 +459,17 @@ class Timeline {
         known ? std::pair(Doer{*known}, "") : whose_is(row, *last, next, since, at);
     const Whose whose = by.whose;
     if (whose == Whose::others && next.exists() && next.path == last->path) {
-      // They may have put back what the turns had left, as "git merge --abort" does.
+      // They may have put back what the turns had left, as "git merge --abort" does. But what the
+      // turns have taken from others since has to come back.
+      bool has_own = false;
       for (auto it = steps.end(); it != steps.begin(); --it) {
         const FileStep& step = *std::prev(it);
-        if (step.whose == Whose::others) continue;
-        if (step.after.text == next.text && step.after.path == next.path) {
+        const bool is_own = step.whose != Whose::others;
+        if (!is_own && has_own) break;
+        if (is_own && step.after.text == next.text && step.after.path == next.path) {
           return void(steps.erase(it, steps.end()));
         }
-        break;  // what the turns have taken from others since has to come back
+        has_own |= is_own;
       }
     }
     FileThen now = *last;
@@ -476,15 +479,15 @@ class Timeline {
         if (!steps.empty()) steps.back().after = next;
         return;
       }
-      // Of what is committed no checkpoint tells when it was written. The user may have saved it
-      // right before the tool that has committed it, if nobody has looked in between.
-      const bool may_be_older =
-          next.written_at_ms == 0 && std::ranges::any_of(work_.unseen, [&](const ToolSpan& it) {
-            return it.is_unkept && since < it.begin && it.begin < at;
-          });
-      const std::uint64_t written = next.written_at_ms == 0 ? at : next.written_at_ms;
       if (whose == Whose::turns) {
-        row.past.perhaps_his.push_back({next.path, may_be_older ? 0 : std::min(written, at)});
+        // Of what is committed no checkpoint tells when it was written. The user may have saved it
+        // right before the tool that has committed it, if nobody has looked in between.
+        const auto may_hide_older = [&](const ToolSpan& it) {
+          return it.is_unkept && since < it.begin && it.begin < at;
+        };
+        std::uint64_t written = next.written_at_ms;
+        if (written == 0 && std::ranges::none_of(work_.unseen, may_hide_older)) written = at;
+        row.past.perhaps_his.push_back({next.path, std::min(written, at)});
       }
     }
     steps.push_back({.before = std::move(now),

@@ -1672,5 +1672,22 @@ TEST_P(WithoutCheckpoints, KnowsAFileThatHasComeBack) {
   EXPECT_EQ(read_file(work / "part/other"), "0");
 }
 
+// The user may have undone a part of that by hand.
+TEST_F(RollbackTest, TakesBackALineThatTheUserHasPutBackToAnEarlierEdit) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  for (const char* text : {"1", "2", "3"}) {
+    sleep_for(std::chrono::milliseconds(20));
+    const FileState before = look(work / "part/file");
+    work.write("part/file", text);
+    record(0, {"part/file", before, look(work / "part/file")});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("part/file", "1");
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/file"), "0") << write_json(done);
+}
+
 }  // namespace
 }  // namespace brask

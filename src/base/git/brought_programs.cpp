@@ -115,8 +115,8 @@ bool has_any(const std::vector<fs::path>& directories, const fs::path& top, ItsP
   return std::ranges::any_of(all, [&](const GitSetting& it) {
     const std::string name = short_name_of(it);
     if (name == "core.hookspath" && runs != ItsPrograms::all) {
-      const bool is_known = !it.value.starts_with('~') && !it.value.starts_with('%');
-      return is_known ? has_hooks(top / it.value, runs) : looks;
+      // Only git knows where it finds some.
+      return looks && (it.value.find_first_of("~%:") == 0 || has_hooks(top / it.value, runs));
     }
     // Git gets another one (run_git.cpp), and who looks needs one only for what a clone lacks.
     const bool is_needless = (name == "core.sshcommand" &&

@@ -212,6 +212,8 @@ CommandLosses::CommandLosses(std::shared_ptr<const ChangeRecording> recording, c
 CommandLosses::~CommandLosses() {
   const CancelShield shield;
   if (attempt("changes", "Can't note yet what " + by_.tool + " has destroyed", [&] { record(); })) {
+    // The command's own end has to be later: what is found then may be the doing of others.
+    if (!files_.empty()) sleep_for(std::chrono::milliseconds(1));
     return;
   }
   // Such as on a full disk. The next daemon finds it.
@@ -252,8 +254,6 @@ void CommandLosses::record() {
     if (is_moved) review.edit(by_.session_id).operations.resize(known);
     edits.save(is_moved ? EventBus(0) : recording_->events);
   }
-  // The command's own end has to be later: what is found then may be the doing of others.
-  sleep_for(std::chrono::milliseconds(1));
 }
 
 }  // namespace brask

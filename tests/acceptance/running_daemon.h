@@ -72,12 +72,18 @@ class RunningDaemon {
     }
   }
 
-  // The answer to a request. Events before it are there for `event`; other answers are passed over.
+  // The answer to a request. What comes before it is there for `event`, or for who asks for another
+  // answer.
   Json answer(const std::string& id) {
     for (;;) {
+      if (auto known = answers_.extract(id)) return std::move(known.mapped());
       Json line = next();
-      if (line.is_null() || line["id"].text() == id) return line;
-      if (!line["params"]["event"].is_null()) unheard_.push_back(line.take("params"));
+      if (line.is_null()) return line;
+      if (!line["params"]["event"].is_null()) {
+        unheard_.push_back(line.take("params"));
+      } else if (const auto answered = line["id"].text()) {
+        answers_.insert_or_assign(std::string(*answered), std::move(line));
+      }
     }
   }
   Json result(const std::string& method, const Json& params = {}) {
@@ -136,6 +142,7 @@ class RunningDaemon {
   std::string received_;
   std::size_t begin_ = 0;  // of what next() hasn't given yet
   std::deque<Json> unheard_;
+  std::map<std::string, Json> answers_;  // that nobody has asked for yet
   int last_id_ = 0;
 };
 

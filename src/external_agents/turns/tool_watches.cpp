@@ -6,7 +6,6 @@
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
-#include "base/files/change_time.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
@@ -81,7 +80,7 @@ void mark(Json& result, const std::string& changed_file) {
 }  // namespace
 
 ToolWatches::ToolWatches(std::shared_ptr<FileMutationPort> port, TurnOfTool turn)
-    : port_(std::move(port)), turn_(std::move(turn)), last_step_at_ms_(change_time_from_now()) {}
+    : port_(std::move(port)), turn_(std::move(turn)), last_step_at_ms_(begun_at_ms_) {}
 
 ToolWatches::Watch ToolWatches::watch(const std::string& name,
                                       const std::vector<std::string>& files,
@@ -147,7 +146,7 @@ void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
   // On a busy machine both messages may come late, when the command has run already.
   const std::uint64_t begun = told.is_over             ? last
                               : edits_files(step.name) ? std::max(last, now - kLongestDelay)
-                                                       : now - kOnItsWay;
+                                                       : std::max(begun_at_ms_, now - kOnItsWay);
   Watch watch = this->watch(step.name, files, begun);
   const auto tools = tools_.lock();
   const auto found = tools->find(step.id);

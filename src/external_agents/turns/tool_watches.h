@@ -11,6 +11,7 @@
 
 #include "agent/tool.h"
 #include "base/async/guarded.h"
+#include "base/files/change_time.h"
 #include "external_agents/turns/turn_stream.h"
 
 namespace brask {
@@ -54,6 +55,7 @@ class ToolWatches {
 
   const std::shared_ptr<FileMutationPort> port_;
   const TurnOfTool turn_;
+  const std::uint64_t begun_at_ms_ = change_time_from_now();  // no tool of the turn ran before
   Guarded<Tools> tools_;
   Guarded<std::uint64_t> last_step_at_ms_;  // of any tool
 };

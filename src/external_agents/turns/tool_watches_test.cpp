@@ -68,8 +68,8 @@ TEST(ToolWatches, WatchOnlyWhatIsAtWork) {
 // An agent that asks no more has written the next file before we have dealt with the last one.
 TEST(ToolWatches, CountFromWhenTheLastStepHasCome) {
   const auto port = std::make_shared<WatchingPort>();
+  const std::uint64_t turn = change_time_from_now(), now = turn + 100;
   ToolWatches watches(port, {});
-  const std::uint64_t now = change_time_from_now() + 100;
   const auto edit = [&](const char* file, Json arguments, std::uint64_t came, bool is_asked) {
     arguments.set("file_path", file);
     ToolStep step{ToolStep::Kind::started, file, "Edit", std::move(arguments)};
@@ -88,10 +88,13 @@ TEST(ToolWatches, CountFromWhenTheLastStepHasCome) {
   edit("d", {{"old_string", "1"}, {"new_string", "2"}}, now + 6, true);
   EXPECT_EQ(port->told, "");
 
-  // What was saved long before a command is nobody's but the user's.
+  // What was saved long before a command, or before its turn, is nobody's but the user's.
   ToolStep command{ToolStep::Kind::started, "e", "ExecCommand"};
   watches.see(command, {.came_at_ms = now + 1000});
   EXPECT_EQ(port->begun.back(), now + 800);
+  command.id = "f";
+  watches.see(command, {.came_at_ms = now});
+  EXPECT_GE(port->begun.back(), turn);
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ std::vector<std::string> perhaps_his(std::vector<ChangeBeside> changes,
     for (const ChangeBeside& it : row) {
       const bool is_programs = std::ranges::any_of(tools, [&](const ToolSpan& tool) {
         return !tool.is_late && tool.begin <= it.at_ms + kClockTick &&
-               it.at_ms <= tool.begin + kMoment;
+               it.at_ms <= std::min(tool.begin + kMoment, tool.end + kClockTick);
       });
       if (is_programs) continue;
       add_once(names, row.size() > kMost ? it.path.substr(0, it.path.find('/')) : it.path);

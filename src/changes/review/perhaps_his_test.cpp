@@ -17,7 +17,8 @@ TEST(PerhapsHis, TellsAHandFromAProgram) {
   for (int i = 0; i < 30; ++i) formatter.emplace_back("src/a.c", 5 + 0.3 * i);
   for (const auto& [changes, his] : std::vector<std::pair<Changes, std::string>>{
            {{{"b", 3.1}, {"a", 3}, {"a", 8}}, "a b"},  // all that he has open
-           {{{"started.log", 0.1}, {"notes", 9}, {"out.csv", 22.2}}, "notes"},
+           {{{"started.log", 0.1}, {"notes", 9}, {"out.csv", 22.2}, {"after it", 22.4}},
+            "notes after it"},
            // A function gets another name in his editor.
            {{{"1", 5}, {"2", 5}, {"3", 5.1}, {"notes", 5.6}}, "notes 1 2 3"},
            {formatter, "notes src"}}) {

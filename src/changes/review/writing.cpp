@@ -268,7 +268,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // Kept though the tool hasn't named it, and still the same, since git may have written it anew;
   // or somebody else has on record all that has become of it.
   if (!machine && is_named && told.empty() && present.exists &&
-      found->second.state.changed_at_ms + kClockTick < earliest() &&
+      !may_have_written(found->second.state) &&
       (is_same(found->second.state, present) || is_theirs(review, place, present))) {
     return false;
   }
@@ -413,9 +413,8 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   // The agent may have told of it when it had begun to write already. A file that is being emptied
   // gets a new time only when that is done.
   const bool is_emptied = by_.begun_at_ms > 0 && then == "";
-  const bool is_late =
-      ((is_told || !present.exists) && is_same(found.state, present)) ||
-      (!is_last && (is_emptied || found.state.changed_at_ms + kClockTick >= earliest()));
+  const bool is_late = ((is_told || !present.exists) && is_same(found.state, present)) ||
+                       (!is_last && (is_emptied || may_have_written(found.state)));
   std::optional<FileState> before = found.state;
   if (is_late) {
     const bool is_this_turn = last && last->turn_id == by_.turn_id;
@@ -450,7 +449,7 @@ bool Writing::is_theirs(const OpenReview& review, const fs::path& place,
   const auto found = found_.find(place);
   const std::string& first = found == found_.end() ? theirs.front().before : found->second.digest;
   const TurnStep& last = std::ranges::max(theirs, {}, &TurnStep::end);
-  return (present.changed_at_ms <= last.end() + kClockTick || last.after == digest_of(present)) &&
+  return (present.changed_at_ms <= last.end() || last.after == digest_of(present)) &&
          std::ranges::all_of(theirs, [&](const TurnStep& it) {
            return it.begun_at_ms <= earliest() + kClockTick || it.before == first ||
                   std::ranges::count(theirs, it.before, &TurnStep::after) > 0;

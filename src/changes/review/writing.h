@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "base/files/change_time.h"
 #include "changes/checkpoints/moved_files.h"
 #include "changes/review/change_recorder.h"
 
@@ -63,6 +64,11 @@ class Writing final : public FileMutationPort::Watch {
   void record_moved();
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
+  // Whether what was found is perhaps its work already. Nobody knows exactly when one began that
+  // hasn't asked.
+  bool may_have_written(const FileState& found) const {
+    return found.changed_at_ms + (by_.begun_at_ms > 0 ? kClockTick : 0) >= earliest();
+  }
   void end_step(TurnSteps& noted) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;

@@ -28,31 +28,46 @@ std::string text_of(const ShellCommand& command) {
   return joined(command.words | std::views::transform(&ShellWord::text), " ");
 }
 
-// The same text for "rm -rf a", "rm -fR a" and "rm a --force -r". Others may stand `between` the
-// options. Blank where it has none of one letter.
-std::string with_options_first(const ShellCommand& command, std::string_view between) {
-  static const RE2 kLetters("-[A-Za-z]{1,3}");  // longer ones are names, as for "find"
-  std::set<char> letters;
-  std::string others;
+// "rm -rf a", "rm -fR a" and "rm a --force -r" say the same.
+struct SortedWords {
+  std::set<std::string> options = {};
+  std::string others = {};
+};
+
+SortedWords sort_out(const ShellCommand& command) {
+  // Longer ones are names, as for "find". A pattern may end with a star.
+  static const RE2 kLetters("-([A-Za-z]{1,3})\\*?"), kName("^--?\\w");
+  SortedWords sorted;
   for (const ShellWord& word : command.words) {
-    const auto stands_for = [&](std::string_view option) {
-      return word.text.size() > 2 && option.starts_with(word.text);
-    };
-    if (RE2::FullMatch(word.text, kLetters)) {
-      letters.insert(word.text.begin() + 1, word.text.end());
-    } else if (stands_for("--force")) {
-      letters.insert('f');
-    } else if (stands_for("--recursive")) {
-      letters.insert('r');
+    std::string name = word.text, letters;
+    if (RE2::FullMatch(name, kLetters, &letters)) {
+      for (const char letter : letters) {
+        sorted.options.insert(letter == 'f'                    ? "--force"
+                              : letter == 'r' || letter == 'R' ? "--recursive"
+                                                               : std::string{'-', letter});
+      }
+    } else if (RE2::PartialMatch(name, kName)) {
+      for (const std::string option : {"--force", "--recursive"}) {
+        if (option.starts_with(name)) name = option;
+      }
+      sorted.options.insert(name);
     } else {
-      others += word.text + " ";
+      sorted.others += name + " ";
     }
   }
-  if (letters.erase('R') > 0) letters.insert('r');
-  if (letters.empty()) return "";
-  std::string text(between);
-  for (const char letter : letters) (text += letter) += between;
-  return text + "\n" + others;
+  return sorted;
+}
+
+// Whether the options of a pattern stand anywhere in a command that begins with its other words.
+bool has_options_of(const SortedWords& pattern, const ShellCommand& command) {
+  if (pattern.options.empty()) return false;
+  const SortedWords words = sort_out(command);
+  return matches_wildcard(pattern.others + "*", words.others) &&
+         std::ranges::all_of(pattern.options, [&](const std::string& wanted) {
+           return std::ranges::any_of(words.options, [&](const std::string& option) {
+             return matches_wildcard(wanted, option) || matches_wildcard(wanted + "=*", option);
+           });
+         });
 }
 
 bool names_command(std::string_view pattern, const ShellCommand& command) {
@@ -192,8 +207,10 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
     return matches_wildcard(pattern, text) || matches_wildcard(with_arguments, text);
   };
   const auto wanted = read_line(pattern).commands;
-  const std::string options_first =
-      wanted.size() == 1 ? with_options_first(wanted[0], "*") : std::string();
+  const SortedWords sorted = wanted.size() == 1 ? sort_out(wanted[0]) : SortedWords();
+  const auto is_command_meant = [&](const ShellCommand& command) {
+    return is_meant(text_of(command)) || has_options_of(sorted, command);
+  };
   // A program that nobody knows may start what its words say. One word alone, as in "docker rm",
   // mostly means something else.
   const auto is_started = [&](const ShellCommand& command) {
@@ -213,13 +230,9 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
            if (is_meant(text_of(found))) return true;
            ShellCommand command = found;
            command.words[0].text = program_name(command.words[0].text);
-           if (is_meant(text_of(command)) || is_started(command)) return true;
-           if (!options_first.empty() &&
-               matches_wildcard(options_first + "*", with_options_first(command, ""))) {
-             return true;
-           }
+           if (is_command_meant(command) || is_started(command)) return true;
            auto git = read_git_call(std::move(command), {});
-           if (!git || is_meant(text_of(git->command))) return git.has_value();
+           if (!git || is_command_meant(git->command)) return git.has_value();
            const bool is_part = git->subcommand() == "subtree" || git->subcommand() == "lfs";
            if (is_part) git->command.words.erase(git->command.words.begin() + 1);
            return is_part && is_meant(text_of(git->command));  // "git subtree push"

@@ -623,6 +623,11 @@ TEST_F(JudgeTest, AsksBeforeCommandsChangeCertainFiles) {
                                                         {"cat src/a.cpp", "yyy"}}) {
     EXPECT_EQ(run(line), expected) << line;
   }
+  // Files of a kind may go with their folder, as lock files do with "node_modules".
+  rules = {{{"Write", "*.cpp", deny}, {"Write", "notes.txt", deny}}};
+  EXPECT_EQ(run("rm src/a.cpp").back(), 'n');
+  EXPECT_EQ(run("rm -r src").back(), 'y');
+  EXPECT_EQ(run("rm -r .").back(), 'n');
 }
 
 // However a rule names them, and whoever names them to the command. What only lies beside them is

@@ -286,6 +286,14 @@ bool is_about_reading(const PermissionRule& rule) {
          (means_tool(action, "read_files") && !means_all(rule.resource));
 }
 
+// The same for changing certain files, and so for deleting them. Who only forbids to delete them
+// may have them edited.
+bool is_about_changing(const PermissionRule& rule) {
+  const std::string_view action = trim(rule.action);
+  return !means_all(rule.resource) && (means_tool(action, "Write") || means_tool(action, "Edit") ||
+                                       matches_wildcard(action, WritePathIntent::tag, true));
+}
+
 // The same for sites: who forbids one means whatever fetches from there.
 bool is_about_site(const PermissionRule& rule, const PermissionIntent& intent) {
   const auto* network = intent.as<NetworkIntent>();
@@ -303,6 +311,8 @@ bool is_about(const PermissionRule& rule, std::string_view tool, const Permissio
          (rule.effect != PermissionEffect::allow &&
           ((intent.as<ReadPathIntent>() && is_about_reading(rule) &&
             effect_of(tool) != ToolEffect::lists_files) ||
+           ((intent.as<WritePathIntent>() || intent.as<DeletePathIntent>()) &&
+            is_about_changing(rule)) ||
            is_about_site(rule, intent)));
 }
 

@@ -103,7 +103,9 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
                                              {"WebFetch", "https://evil.example/*", deny},
                                              {"network", "paste.example", deny},
                                              {"WebFetch", "https://b.example/a%20b/*", deny},
-                                             {"ReadFiles", "notes", deny}};
+                                             {"ReadFiles", "notes", deny},
+                                             {"Write", "fixed", deny},
+                                             {"Delete", "kept", deny}};
   struct Case {
     std::string tool;
     std::vector<PermissionIntent> intents;
@@ -122,6 +124,9 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"read_files", {ReadPathIntent{"notes/a"}}, deny},  // by its other name
            {"Read", {ReadPathIntent{"notes/a"}}, deny},        // which reads just the same
            {"Read", {ReadPathIntent{(root / "").string() + "/deploy/key"}}, deny},
+           {"Edit", {WritePathIntent{"fixed"}}, deny},
+           {"Delete", {DeletePathIntent{"fixed"}}, deny},
+           {"Edit", {WritePathIntent{"kept"}}, ask},  // which leaves it there
            {"ExecCommand", run("ls -la"), allow},
            {"ExecCommand", run("ls; /bin/rm -r x"), deny},
            {"ExecCommand", run("X=1 sudo rm x"), deny},
@@ -139,8 +144,6 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
        }) {
     EXPECT_EQ(effect_of(rules, tool, intents, paths), effect) << tool << resource_of(intents[0]);
   }
-  EXPECT_EQ(effect_of({{"Write", "src", deny}}, "Edit", {WritePathIntent{"src/a"}}, paths),
-            std::nullopt);
 }
 
 // Who forbids a command with some options means it in whatever order they come.

@@ -75,7 +75,7 @@ class ShownSearch {
             const path written = file.path;
             const path& real = link ? link->target : written;
             if (kept.note_real && !real.empty()) kept.note_real(written, real);
-            if (kept.hold(written)) found = written;
+            if (kept.hold_unnamed(written)) found = written;
           }
           return !found;
         });
@@ -396,6 +396,7 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
     if (may_be_copy && around.look_at(place, directory).real.empty()) found = kNobodyKnows;
     return kept.hold(file);
   };
+  also_copies.hold_unnamed = also_copies.hold;
   walk.run([&](const ShellCommand& command, const path& place) {
     const Found shown = kept_in(command, place, walk, also_copies, around);
     if (shown) found = shown;
@@ -537,7 +538,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
         if (!found && from_writing.hold(file)) found = file;
       }
       for (const path& file : cleared.removed) {
-        if (!found && from_removing.hold(file)) found = file;
+        if (!found && from_removing.hold_unnamed(file)) found = file;
       }
     }
   };

@@ -15,7 +15,6 @@
 #include "base/process/find_program.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
-#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
@@ -104,44 +103,46 @@ bool does_more_than(const ShellCommand& meant, const ShellCommand& command) {
              by_command.commands.size() + by_command.scripts.size();
 }
 
-// Puts a value in the place of a variable, such as "$a". False where that isn't in the text.
-bool put_value(std::string& text, const std::string& variable, std::string_view value) {
+// Puts a value in the place of a variable, and nothing in that of all others. False where the
+// command doesn't name it.
+bool put_value(ShellCommand& command, std::string_view name, std::string_view value) {
+  static const RE2 kVariable("\\$[=^~]?\\{?([A-Za-z_]\\w*|[0-9@*!])\\}?");
+  const bool is_sed = program_name(command) == "sed";
   bool is_there = false;
-  for (std::size_t at = 0; (at = text.find(variable, at)) != text.npos;) {
-    const std::size_t end = at + variable.size();
-    const bool is_longer = end < text.size() && (is_letter_or_digit(text[end]) || text[end] == '_');
-    if (!is_longer) text.replace(at, variable.size(), value);
-    is_there |= !is_longer;
-    at += is_longer ? variable.size() : value.size();
+  for (ShellWord& word : command.words) {
+    // In a script for sed most hold a number.
+    const bool is_script = is_sed && !word.text.starts_with('-');
+    re2::StringPiece found[2];
+    for (std::size_t at = 0; word.is_unknown && kVariable.Match(word.text, at, word.text.size(),
+                                                                RE2::UNANCHORED, found, 2);) {
+      const bool is_meant = std::string_view(found[1]) == name;
+      const std::size_t begin = found[0].data() - word.text.data(), size = found[0].size();
+      const std::string put(is_meant ? value : is_script ? std::string_view(found[0]) : "");
+      word.text.replace(begin, size, put);
+      at = begin + put.size();
+      is_there |= is_meant;
+    }
   }
+  std::erase_if(command.words, [](const ShellWord& it) { return it.is_open && it.text.empty(); });
   return is_there;
 }
 
 // Whether variables may have a command of the line write or run what its words don't say.
 bool may_get_options(const ShellCommand& command, const ShellLine& line) {
   if (std::ranges::none_of(command.words, &ShellWord::is_unknown)) return false;
-  const auto may_do_more_with = [&](const ShellWord& value, const auto& put) {
-    const bool is_known = !value.is_unknown && !value.is_open &&
-                          value.text.find_first_of(" \t\n\\") == value.text.npos;
-    ShellCommand meant = command;
-    bool has_any = false;
-    for (ShellWord& word : meant.words) {
-      has_any |= word.is_unknown && put(word.text, is_known ? value.text : "");
-    }
-    if (!has_any || is_known) return has_any && does_more_than(meant, command);
-    const ProgramRow* row = find_row(program_name(command));
-    return !does_more(command) && (!row || can_do_more(*row));
-  };
-  // "$a--pre=x" is an option where "a" has no value, as "$@" has none.
-  const auto leave_out = [](std::string& text, const std::string& dash) {
-    static const RE2 kBeforeOption("^(\\$(\\{?\\w+\\}?|[@*!]))+-");
-    return RE2::Replace(&text, kBeforeOption, dash);
-  };
-  return may_do_more_with({.text = "-"}, leave_out) ||
+  // "--pre$a=x" is an option where "a" has no value, as "$@" has none.
+  ShellCommand bare = command;
+  put_value(bare, "", "");
+  return does_more_than(bare, command) ||
          std::ranges::any_of(line.variables, [&](const ShellVariable& it) {
-           return may_do_more_with(it.value, [&](std::string& text, const std::string& value) {
-             return put_value(text, "$" + it.name, value);
-           });
+           const ShellWord& value = it.value;
+           const bool is_known = !value.is_unknown && !value.is_open &&
+                                 value.text.find_first_of(" \t\n\\") == value.text.npos;
+           ShellCommand meant = command;
+           if (!put_value(meant, it.name, is_known ? value.text : "")) return false;
+           if (is_known) return does_more_than(meant, command);
+           const ProgramRow* row = find_row(program_name(command));
+           return !does_more(command) && (!row || can_do_more(*row));
          });
 }
 

@@ -336,6 +336,7 @@ std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const 
       }
     }
   }
+  if (texts.empty()) texts.emplace_back();  // "a$(true)" is "a"
   return texts;
 }
 
@@ -343,8 +344,9 @@ std::optional<std::vector<ShellCommand>> LineWalk::with_more(const ShellCommand&
                                                              const path& directory) const {
   // Another machine is asked about each command.
   const std::size_t most_words = 20'000, most_commands = around_.are_here() ? 2'000 : 20;
-  const auto given = told_by(command.source, directory, 0);
+  auto given = told_by(command.source, directory, 0);
   if (!given || given->size() > most_words) return std::nullopt;
+  std::erase(*given, "");
   const auto is_place = [](const ShellWord& word) {
     return word.text.find("{}") != word.text.npos;
   };
@@ -400,6 +402,27 @@ std::optional<std::string> LineWalk::with_options_found(const ShellCommand& comm
     line += options.empty() ? " " + as_word(word) : options;
   }
   return has_found ? std::optional(line.substr(1)) : std::nullopt;
+}
+
+std::optional<std::string> LineWalk::without_unknown(const ShellCommand& command,
+                                                     const path& directory) const {
+  std::string line;
+  bool has_unknown = false;
+  const auto add = [&](const ShellWord& word) {
+    if (!word.is_unknown) return void(line += " " + as_word(word));
+    for (std::string text : texts_of(word, directory)) {
+      const bool is_part = !text.starts_with("$/") && text.find_first_not_of('$') != text.npos;
+      // What another command says may be an option.
+      if (is_part) has_unknown |= std::erase(text, '$') > 0 || text.starts_with('-');
+      line += " " + shell_quote(text);
+    }
+  };
+  std::ranges::for_each(command.words, add);
+  for (const ShellWord& output : command.outputs) {
+    line += " >";
+    add(output);
+  }
+  return has_unknown ? std::optional(line.substr(1)) : std::nullopt;
 }
 
 // Git is asked where the shell is until the line has made its folder.

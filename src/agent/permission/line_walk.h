@@ -88,6 +88,12 @@ class LineWalk {
   std::optional<std::string> with_options_found(const ShellCommand& command,
                                                 const path& directory) const;
 
+  // The command as it is where what nobody knows has no value: "rm a$x" is "rm a". Nothing where
+  // all is known, or stands for a whole word or folder, as in "$OUT/a": such variables are mostly
+  // set.
+  std::optional<std::string> without_unknown(const ShellCommand& command,
+                                             const path& directory) const;
+
   // A call to git as it comes from the shell: git itself knows no "~".
   std::optional<GitCall> git_call(ShellCommand command, const path& directory) const;
 

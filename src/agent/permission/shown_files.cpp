@@ -400,6 +400,10 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
   walk.run([&](const ShellCommand& command, const path& place) {
     const Found shown = kept_in(command, place, walk, also_copies, around);
     if (shown) found = shown;
+    const auto bare = shown ? std::nullopt : walk.without_unknown(command, place);
+    for (const ShellCommand& it : read_line(bare.value_or("")).commands) {
+      if (kept_in(it, place, walk, also_copies, around)) found = kNobodyKnows;
+    }
     if (line.commands.size() > 1) {
       const auto git = walk.git_call(command, place);
       if (git && git->may_show_text()) {
@@ -542,7 +546,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       }
     }
   };
-  walk.run([&](const ShellCommand& command, const path& place) {
+  const auto look_at_all = [&](const ShellCommand& command, const path& place) {
     look_at(command, place);
     if (found || !command.gets_more) return found.has_value();
     // Finding out which words it gets takes a while, so first some word stands for them.
@@ -562,6 +566,16 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       if (!found) look_at(it, place);
     }
     return found.has_value();
+  };
+  walk.run([&](const ShellCommand& command, const path& place) {
+    if (look_at_all(command, place)) return true;
+    const auto bare =
+        from_writing.note_unsure ? std::nullopt : walk.without_unknown(command, place);
+    for (const ShellCommand& it : read_line(bare.value_or("")).commands) {
+      is_unsure |= look_at_all(it, place);
+      found.reset();
+    }
+    return false;
   });
   if (found) return found->lexically_normal();
   return is_unsure ? kNobodyKnows : std::nullopt;

@@ -627,6 +627,14 @@ Started started_by(const ShellCommand& command) {
     }
     return started;
   }
+  if (name == "npm") {
+    // It has a script "env" of its own, which starts what follows.
+    static const RE2 kRun("ru[mn].*|urn");
+    const auto run = std::ranges::find_if(
+        arguments, [](const ShellWord& it) { return RE2::FullMatch(it.text, kRun); });
+    const auto env = std::ranges::find(run, arguments.end(), "env", &ShellWord::text);
+    if (arguments.end() - env > 1) started.commands = {{.words = {env, arguments.end()}}};
+  }
   const ProgramRow* row = find_row(name);
   if (!row) return started;
   WordsReader reader(*row);

@@ -429,6 +429,11 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   brask::run({.program = "git", .arguments = {"-C", there, "config", "core.fsmonitor", "./x"}});
   EXPECT_EQ(run_in("git -C " + there + " status", ""), Cage::exists() ? 'y' : '?');
   EXPECT_EQ(run_in("cd " + there + "; git commit -am x", ""), '?');
+  brask::run({.program = "git", .arguments = {"-C", there, "config", "--unset", "core.fsmonitor"}});
+  std::ofstream(there + "/.git/hooks/post-checkout") << "#!/bin/sh\n";
+  std::filesystem::permissions(there + "/.git/hooks/post-checkout", std::filesystem::perms(0700));
+  EXPECT_EQ(run_in("cd " + there + " && git log -1", ""), 'y');
+  EXPECT_EQ(run_in("cd " + there + " && git subtree add -P src ../a main", ""), '?');
   rules = {{{"ExecCommand", "*", PermissionEffect::allow}}};
   EXPECT_EQ(run_in("npm test", home.path()), 'y');
 }

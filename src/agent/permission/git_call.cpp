@@ -308,6 +308,7 @@ bool GitCall::does_more() const {
   const auto arguments = std::span(command.words).subspan(2);
   const bool shows = known->reads == Reads::always || known->shows != Shows::nothing;
   return (shows && has_option(arguments, "", {"output"})) ||
+         (name == "clone" && has_option(arguments, "c", {"config"})) ||
          has_option(arguments, runs,
                     {"open-files-in-pager", "upload-pack", "receive-pack", "exec", "extcmd"});
 }

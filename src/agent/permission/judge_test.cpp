@@ -121,13 +121,13 @@ TEST_F(JudgeTest, AsksAboutLinesThatNobodyCanRead) {
 // A rule for a program that reads has "*" for what it reads, unless it names more.
 TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
   rules = {{}};
-  for (const char* resource : {"git log *",     "git diff*", "git grep *",   "git fetch *",
-                               "git rebase *",  "rg *",      "sort *",       "find *",
-                               "test *",        "sed *",     "cat *",        "grep *",
-                               "uniq *",        "printf *",  "ps *",         "cp *",
-                               "awk *",         "npm *",     "git branch *", "git archive *",
-                               "git reflog *",  "sort -o *", "sed -i *",     "git show --output=*",
-                               "head ~/.ssh/*", "mkdir *",   "cd *"}) {
+  for (const char* resource :
+       {"git log *",     "git diff*",    "git grep *", "git fetch *",  "git rebase *",
+        "rg *",          "sort *",       "find *",     "test *",       "sed *",
+        "cat *",         "grep *",       "uniq *",     "printf *",     "ps *",
+        "cp *",          "awk *",        "npm *",      "git branch *", "git archive *",
+        "git clone *",   "git reflog *", "sort -o *",  "sed -i *",     "git show --output=*",
+        "head ~/.ssh/*", "mkdir *",      "cd *"}) {
     rules[0].push_back({"ExecCommand", resource, PermissionEffect::allow});
   }
   const auto run_if_allowed = [&](const char* line) {
@@ -139,6 +139,7 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "git reflog --output=x",
                            "git grep -nO./run WORD",
                            "git fetch --upload-pack=./run",
+                           "git clone -c core.sshCommand=./run ssh://a/b",
                            "git rebase -x ./run main",
                            "rg --pre ./run WORD",
                            "find . -fprintf x %p",
@@ -162,6 +163,7 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "rg -e $NONE -e --pre=./run",
                            "find src -$1exec ./run {} +",
                            "sed -$NONE''i s/a/b/ notes.txt",
+                           "sed -bi s/a/b/ notes.txt",
                            "git log -1 --output$NONE=../x",
                            "printf -v N e; find src -$N''xec$NONE ./run {} +",
                            "printf -v N '1 '; sort -k $N-ox notes.txt",
@@ -183,6 +185,7 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "git grep -n \"$WORD\" src",
                            "rg \"$WORD\" $PLACE -A$N",
                            "git fetch --all --prune",
+                           "git clone --depth 1 -b main https://a.example/b",
                            "git branch new",
                            "git branch \"$USER-new\"",
                            "git rebase --onto a b",

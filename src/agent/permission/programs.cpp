@@ -12,6 +12,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/shell_quote.h"
@@ -691,8 +692,11 @@ bool may_run_texts(const ShellCommand& command) {
 std::vector<ShellWord> values_in(const ShellWord& word) {
   std::vector<ShellWord> values;
   std::set<std::size_t> begins = {0, word.text.find('=') + 1};
-  // Other letters may stand before the one that takes a value.
-  if (word.text.starts_with('-')) begins.insert({2, 3, 4, word.text.find_first_of("./~$")});
+  // Other letters may stand before the one that takes a value. In "--prefix=a/" the path goes on.
+  const std::size_t place = word.text.find_first_of("./~$");
+  const bool goes_on = word.text.starts_with("--") && place < word.text.size() &&
+                       is_letter_or_digit(word.text[place - 1]);
+  if (word.text.starts_with('-')) begins.insert({2, 3, 4, goes_on ? 0 : place});
   for (const std::size_t begin : begins) {
     if (begin < word.text.size()) values.push_back(part_of(word, begin));
   }

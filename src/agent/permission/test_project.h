@@ -101,7 +101,7 @@ struct TestProject {
         {"git grep --no-index WORD", "nnn"},
         {"git grep WORD -- src", "yyy"},
         {"[ -f notes.txt ] && git remote -v", "yyy"},
-        {"git diff", "yyy"},
+        {"git diff --src-prefix=a/", "yyy"},
         {"git show HEAD:secret.txt", "nnn"},
         {"X=show; git $X HEAD:secret.txt", "nnn"},
         {"git $(echo show) HEAD:secret.txt", "nnn"},

@@ -29,6 +29,7 @@ struct WritePathIntent {
 struct DeletePathIntent {
   static constexpr std::string_view tag = "delete_path";
   std::string path;
+  bool is_unnamed = false;  // it goes with its folder, or the like; nobody else is told
   static void fields(auto& f, auto& it) { f("path", it.path); }
   bool operator==(const DeletePathIntent&) const = default;
 };

@@ -234,12 +234,11 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
                        .are_freed = are_freed,
                        .note_unsure = note_private};
   const PermissionRuleLists certain = about_certain_files(rules);
-  const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for,
-                                const PermissionRuleLists& by) {
+  const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
     return KeptFiles{.hold =
-                         [&, tools, intent_for, by = &by](const path& file) {
+                         [&, tools, intent_for](const path& file) {
                            return std::ranges::any_of(tools, [&](std::string_view tool) {
-                             const auto said = effect_of(*by, tool, {intent_for(file)}, paths);
+                             const auto said = effect_of(certain, tool, {intent_for(file)}, paths);
                              note_asked(said, "changing " + file.string());
                              return said == PermissionEffect::deny;
                            });
@@ -264,21 +263,15 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, bool is_all
   const bool is_unsure = kept_file_shown(line, directory, kept, around).has_value();
   if (!seen.forbidden.empty()) return seen;
   seen.shows_keys = is_private;
-  // Who keeps "*.lock" from being written has nothing against "rm -r node_modules".
-  PermissionRuleLists about_folders = certain;
-  for (auto& list : about_folders) {
-    std::erase_if(list, [&](const PermissionRule& it) {
-      return it.effect != PermissionEffect::allow && it.resource.starts_with('*') &&
-             !has_rules_about({{it.action, "*", it.effect}}, "Delete", remove({}), true);
-    });
-  }
-  KeptFiles from_removing = forbidden_to({"Delete"}, remove, certain);
-  from_removing.hold_unnamed = forbidden_to({"Delete"}, remove, about_folders).hold;
+  // Who only forbids to write in "dist" has nothing against "rm -r dist".
+  KeptFiles from_removing = forbidden_to({"Delete"}, [](const path& file) {
+    return PermissionIntent(DeletePathIntent{file, true});
+  });
+  from_removing.hold_named = forbidden_to({"Delete"}, remove).hold;
   const auto changed =
-      keeps_changes
-          ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write, certain),
-                              from_removing, from_removing, around)
-          : std::nullopt;
+      keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
+                                        from_removing, from_removing, around)
+                    : std::nullopt;
   if (changed && !changed->empty()) {
     seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
     return seen;

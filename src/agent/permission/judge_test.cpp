@@ -640,11 +640,42 @@ TEST_F(JudgeTest, AsksBeforeCommandsChangeCertainFiles) {
                                                         {"cat src/a.cpp", "yyy"}}) {
     EXPECT_EQ(run(line), expected) << line;
   }
-  // Files of a kind may go with their folder, as lock files do with "node_modules".
-  rules = {{{"Write", "*.cpp", deny}, {"Write", "notes.txt", deny}}};
-  EXPECT_EQ(run("rm src/a.cpp").back(), 'n');
-  EXPECT_EQ(run("rm -r src").back(), 'y');
-  EXPECT_EQ(run("rm -r .").back(), 'n');
+}
+
+// Who forbids to write files has nothing against removing their folder, as builds do.
+TEST_F(JudgeTest, KeepsWhatNobodyMayWriteFromLinesThatNameIt) {
+  using enum PermissionEffect;
+  rules = {{{"Write", "config/**", deny},
+            {"Write", "config/dev.json", allow},
+            {"Edit", "dist/**", deny},
+            {"Write", "*.lock", deny},
+            {"*", ".env", deny}}};
+  for (const char* file : {"config/dev.json", "config/prod.json", "dist/a.js", "dist/b/c.js",
+                           ".env", "a.lock", ".git/index.lock", "src/cache/x"}) {
+    project.write(file, "1\n");
+  }
+  project.write(".gitignore", ".env\ndist/\n");
+  for (const auto& [line, expected] : std::vector<std::pair<const char*, char>>{
+           {"rm -rf config/prod.json", 'n'},
+           {"rm config/pr*", 'n'},
+           {"f=config/prod.json; mv \"$f\" old", 'n'},
+           {"git rm -f ./config/prod.json", 'n'},
+           {"unlink a.lock", 'n'},
+           {"python3 -c 'import os; os.remove(\"a.lock\")'", '?'},
+           {"find . -name '.e*' -exec rm {} +", 'n'},
+
+           {"rm config/dev.json", 'y'},
+           {"sed -i s/1/2/ config/dev.json", 'y'},
+           {"rm -rf dist && make", 'y'},
+           {"rm -rf dist/* && rm -f *.lock", 'y'},
+           {"find dist -name '*.js' | xargs rm", 'y'},
+           {"find dist -name '*.js' -exec rm {} +", 'y'},
+           {"rm $(find dist -name '*.js')", 'y'},
+           {"for f in dist/*.js; do rm \"$f\"; done", 'y'},
+           {"mv dist old", 'y'},
+           {"rm -f .git/index.lock", 'y'}}) {
+    EXPECT_EQ(run(line).back(), expected) << line;
+  }
 }
 
 // However a rule names them, and whoever names them to the command. What only lies beside them is

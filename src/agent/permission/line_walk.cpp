@@ -363,6 +363,7 @@ std::optional<std::vector<ShellCommand>> LineWalk::with_more(const ShellCommand&
       for (const std::string& text : texts) {
         ShellWord filled = word;
         filled.text.replace(filled.text.find("{}"), 2, text);
+        filled.written.clear();
         whole.words.push_back(std::move(filled));
       }
     }

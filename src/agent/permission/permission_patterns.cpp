@@ -287,11 +287,12 @@ bool is_about_reading(const PermissionRule& rule) {
 }
 
 // The same for changing certain files, and so for deleting them. Who only forbids to delete them
-// may have them edited.
+// may have them edited, and one for all files, also as "**" or ".", only keeps its tool away.
 bool is_about_changing(const PermissionRule& rule) {
   const std::string_view action = trim(rule.action);
-  return !means_all(rule.resource) && (means_tool(action, "Write") || means_tool(action, "Edit") ||
-                                       matches_wildcard(action, WritePathIntent::tag, true));
+  return trim(rule.resource).find_first_not_of("*/.") != std::string_view::npos &&
+         (means_tool(action, "Write") || means_tool(action, "Edit") ||
+          matches_wildcard(action, WritePathIntent::tag, true));
 }
 
 // The same for sites: who forbids one means whatever fetches from there.
@@ -301,25 +302,31 @@ bool is_about_site(const PermissionRule& rule, const PermissionIntent& intent) {
          means_tool(trim(rule.action), "WebFetch") && !means_all(rule.resource);
 }
 
-bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
+bool names(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
   const std::string_view action = trim(rule.action);
   const auto kind = std::visit(KindName(), static_cast<const PermissionIntent::variant&>(intent));
   return means_tool(action, tool) || matches_wildcard(action, kind, true) ||
          // Two tools for one thing.
-         (intent.as<ExecShellIntent>() && means_tool(action, "ExecCommand")) ||
-         // What is kept from one reader is kept from all. What is allowed to one isn't to others.
-         (rule.effect != PermissionEffect::allow &&
-          ((intent.as<ReadPathIntent>() && is_about_reading(rule) &&
-            effect_of(tool) != ToolEffect::lists_files) ||
-           ((intent.as<WritePathIntent>() || intent.as<DeletePathIntent>()) &&
-            is_about_changing(rule)) ||
-           is_about_site(rule, intent)));
+         (intent.as<ExecShellIntent>() && means_tool(action, "ExecCommand"));
+}
+
+// What is kept from one tool is kept from all that do the like. What is allowed to one isn't to
+// others, but it lifts what a denial before it has come to mean for them.
+bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
+  const auto* removed = intent.as<DeletePathIntent>();
+  const bool changes = intent.as<WritePathIntent>() || (removed && !removed->is_unnamed);
+  return names(rule, tool, intent) ||
+         // Who keeps "*.md" as it is still gets plans and reports.
+         (changes && is_about_changing(rule) && effect_of(tool) != ToolEffect::limited) ||
+         (intent.as<ReadPathIntent>() && is_about_reading(rule) &&
+          effect_of(tool) != ToolEffect::lists_files) ||
+         is_about_site(rule, intent);
 }
 
 PermissionIntent with_path(const PermissionIntent& intent, std::string file) {
   if (intent.as<ReadPathIntent>()) return ReadPathIntent{std::move(file)};
   if (intent.as<WritePathIntent>()) return WritePathIntent{std::move(file)};
-  return DeletePathIntent{std::move(file)};
+  return DeletePathIntent{std::move(file), intent.as<DeletePathIntent>()->is_unnamed};
 }
 
 // As effect_of(), for the workspace as it is.
@@ -345,12 +352,18 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
     bool is_all_meant = false;  // also what a command starts, by the rule that allows it
     for (const auto& [part, serves_others, is_started] : parts_of(intent)) {
       const bool is_covered = serves_others || (is_started && is_all_meant);
+      bool is_lifted = false;  // see is_about()
       const auto counts = [&](const PermissionRule& rule) {
-        return is_about(rule, tool, intent) &&
-               (names_line(rule, intent, paths) ||
-                (rule.effect == allow ? allows(rule.resource, part, paths, false) ||
-                                            (means_all(rule.action) && means_all(rule.resource))
-                                      : concerns(rule.resource, part, paths)));
+        if (!is_about(rule, tool, intent) ||
+            !(names_line(rule, intent, paths) ||
+              (rule.effect == allow ? allows(rule.resource, part, paths, false) ||
+                                          (means_all(rule.action) && means_all(rule.resource))
+                                    : concerns(rule.resource, part, paths)))) {
+          return false;
+        }
+        const bool is_named = names(rule, tool, intent);
+        is_lifted |= !is_named && rule.effect == allow;
+        return is_named || !is_lifted;
       };
       const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
       const bool is_ruled =

@@ -104,7 +104,9 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
                                              {"network", "paste.example", deny},
                                              {"WebFetch", "https://b.example/a%20b/*", deny},
                                              {"ReadFiles", "notes", deny},
+                                             {"ReadFiles", "notes/open", allow},
                                              {"Write", "fixed", deny},
+                                             {"Write", "fixed/not", allow},
                                              {"Delete", "kept", deny}};
   struct Case {
     std::string tool;
@@ -126,6 +128,11 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"Read", {ReadPathIntent{(root / "").string() + "/deploy/key"}}, deny},
            {"Edit", {WritePathIntent{"fixed"}}, deny},
            {"Delete", {DeletePathIntent{"fixed"}}, deny},
+           // An exception is one for all, and allows no more than it says.
+           {"Read", {ReadPathIntent{"notes/open"}}, ask},
+           {"Edit", {WritePathIntent{"fixed/not"}}, ask},
+           {"Delete", {DeletePathIntent{"fixed/not"}}, ask},
+           {"SavePlan", {WritePathIntent{"fixed"}}, ask},
            {"Edit", {WritePathIntent{"kept"}}, ask},  // which leaves it there
            {"ExecCommand", run("ls -la"), allow},
            {"ExecCommand", run("ls; /bin/rm -r x"), deny},
@@ -144,6 +151,8 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
        }) {
     EXPECT_EQ(effect_of(rules, tool, intents, paths), effect) << tool << resource_of(intents[0]);
   }
+  EXPECT_EQ(effect_of({{"Write", "**", deny}}, "Edit", {WritePathIntent{"src/a"}}, paths),
+            std::nullopt);
 }
 
 // Who forbids a command with some options means it in whatever order they come.

@@ -75,7 +75,7 @@ class ShownSearch {
             const path written = file.path;
             const path& real = link ? link->target : written;
             if (kept.note_real && !real.empty()) kept.note_real(written, real);
-            if (kept.hold_unnamed(written)) found = written;
+            if (kept.hold(written)) found = written;
           }
           return !found;
         });
@@ -396,7 +396,6 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
     if (may_be_copy && around.look_at(place, directory).real.empty()) found = kNobodyKnows;
     return kept.hold(file);
   };
-  also_copies.hold_unnamed = also_copies.hold;
   walk.run([&](const ShellCommand& command, const path& place) {
     const Found shown = kept_in(command, place, walk, also_copies, around);
     if (shown) found = shown;
@@ -465,6 +464,11 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
   const auto from_taking_by = [&](const ShellCommand& command) -> const KeptFiles& {
     return program_name(command) == "mv" ? from_moving : from_removing;
   };
+  const auto holds_named = [](const KeptFiles& kept, const Surroundings::Place& it) {
+    // Old locks of git's are nobody's files.
+    const bool is_of_git = it.real.native().find("/.git/") != std::string::npos;
+    return kept.hold_named && it.is_file && !is_of_git && kept.hold_named(it.file);
+  };
   const auto look_at = [&](const ShellCommand& command, const path& place) {
     const auto touched = touched_by(command).value_or(Touched());
     const auto git = walk.git_call(command, place);
@@ -496,6 +500,18 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
         found = ShownSearch(touched, place, around).find(it.file, kept);
         if (found && found->empty()) found.reset();
       }
+      if (found || !kept.hold_named) return;
+      // "rm dist/*.js" is about a folder, and what another command has found stands nowhere.
+      std::vector<ShellWord> named = words;
+      std::erase_if(named, [&](const ShellWord& it) {
+        return it.written.empty() || !it.lines.empty() ||
+               std::ranges::any_of(walk.texts_of(it, from), [](const path& text) {
+                 return text.filename().native().starts_with('*');
+               });
+      });
+      for (const auto& it : places(named, from, kept, true)) {
+        if (holds_named(kept, it)) found = it.file;
+      }
     };
     const auto fill = [&](const std::vector<ShellWord>& words, const path& from) {
       // A patch changes what somebody has read, and not what he ignores.
@@ -525,7 +541,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
         is_unsure |=
             (touched.script_writes && from_writing.hold(it.file)) ||
             (touched.script_removes &&
-             (from_removing.hold(it.file) ||
+             (from_removing.hold(it.file) || holds_named(from_removing, it) ||
               (it.is_directory && ShownSearch({}, place, around).find(it.file, from_removing))));
       }
     }
@@ -542,7 +558,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
         if (!found && from_writing.hold(file)) found = file;
       }
       for (const path& file : cleared.removed) {
-        if (!found && from_removing.hold_unnamed(file)) found = file;
+        if (!found && from_removing.hold(file)) found = file;
       }
     }
   };

@@ -35,8 +35,8 @@ struct KeptFiles {
   // lead to. When they are changed: a file that goes to a program of which nobody knows what it
   // does, and a folder in which a command may write or remove any. A blank one means all folders.
   std::function<void(const std::filesystem::path& place)> note_unsure = nullptr;
-  // Tells the same of files that the line doesn't name, such as those that go with their folder.
-  std::function<bool(const std::filesystem::path& file)> hold_unnamed = hold;
+  // Tells which are kept only from lines that remove them by name, and no folder around them.
+  std::function<bool(const std::filesystem::path& file)> hold_named = nullptr;
 };
 
 // Such a file, or a blank path when the line may show one and nobody can tell. It's about programs

@@ -22,6 +22,8 @@ struct TestProject {
   const std::string old_home = ::getenv("HOME");
   PermissionRuleLists rules = {{{"Read", "secret.txt", PermissionEffect::deny},
                                 {"Write", "fixed.txt", PermissionEffect::deny},
+                                {"Edit", "fixed.txt", PermissionEffect::deny},
+                                {"Delete", "fixed.txt", PermissionEffect::deny},
                                 {"ExecCommand", "git push", PermissionEffect::deny}}};
 
   TestProject() {

@@ -673,7 +673,9 @@ TEST_F(JudgeTest, KeepsWhatNobodyMayWriteFromLinesThatNameIt) {
            {"rm $(find dist -name '*.js')", 'y'},
            {"for f in dist/*.js; do rm \"$f\"; done", 'y'},
            {"mv dist old", 'y'},
-           {"rm -f .git/index.lock", 'y'}}) {
+           {"rm -f .git/index.lock", 'y'},
+           {"find . -name cache -exec rm -rf {} +", 'y'},
+           {"git pull", 'y'}}) {
     EXPECT_EQ(run(line).back(), expected) << line;
   }
 }

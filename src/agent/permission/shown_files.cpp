@@ -476,6 +476,8 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
                             const KeptFiles& kept, bool removes) {
       std::vector<path> all;
       for (const ShellWord& word : words) {
+        // What "find" puts there is looked at below, and "{}" itself would be the whole folder.
+        if (removes && command.gets_more && word.text.find("{}") != word.text.npos) continue;
         auto meant = walk.all_files_of(word, from);
         // Git writes what it has itself, and who moves a file takes another away.
         const bool may_be_any = !meant.is_all && (removes || !git);
@@ -557,8 +559,10 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       for (const path& file : cleared.written) {
         if (!found && from_writing.hold(file)) found = file;
       }
+      // A pull might replace any ignored file, and hardly ever does.
+      const bool only_might = git->subcommand() == "pull" && !from_removing.note_unsure;
       for (const path& file : cleared.removed) {
-        if (!found && from_removing.hold(file)) found = file;
+        if (!found && !only_might && from_removing.hold(file)) found = file;
       }
     }
   };

@@ -678,6 +678,8 @@ TEST_F(JudgeTest, KeepsWhatNobodyMayWriteFromLinesThatNameIt) {
            {"git pull", 'y'}}) {
     EXPECT_EQ(run(line).back(), expected) << line;
   }
+  rules = {{{"Delete", "**", ask}}};
+  EXPECT_EQ(run("sort notes.txt > new.$$ && mv new.$$ notes.txt").back(), 'y');
 }
 
 // However a rule names them, and whoever names them to the command. What only lies beside them is

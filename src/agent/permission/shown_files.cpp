@@ -460,6 +460,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
                         const Surroundings& around) {
   Found found;
   bool is_unsure = false;
+  bool is_guess = false;  // "rm out-$$" might be "rm out-", and that matters only where it is there
   LineWalk walk(line, directory, around);
   const auto from_taking_by = [&](const ShellCommand& command) -> const KeptFiles& {
     return program_name(command) == "mv" ? from_moving : from_removing;
@@ -487,7 +488,9 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
         is_unsure |= removes && !walk.values_of(word, from);
         std::ranges::move(meant.files, std::back_inserter(all));
       }
-      return places_of(all, place, kept, around);
+      auto meant_by_all = places_of(all, place, kept, around);
+      if (is_guess) std::erase_if(meant_by_all, [](const auto& it) { return it.real.empty(); });
+      return meant_by_all;
     };
     const auto write = [&](const std::vector<ShellWord>& words, const path& from) {
       for (const auto& written : places(words, from, from_writing, false)) {
@@ -591,10 +594,12 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     if (look_at_all(command, place)) return true;
     const auto bare =
         from_writing.note_unsure ? std::nullopt : walk.without_unknown(command, place);
+    is_guess = true;
     for (const ShellCommand& it : read_line(bare.value_or("")).commands) {
       is_unsure |= look_at_all(it, place);
       found.reset();
     }
+    is_guess = false;
     return false;
   });
   if (found) return found->lexically_normal();

@@ -36,16 +36,15 @@ constexpr Subcommands kSubcommands[] = {
     {Shows::nothing, Reads::in_some_forms, "branch clean config remote tag worktree"},
     {Shows::nothing, Reads::always,
      "describe ls-files ls-tree merge-base rev-list rev-parse shortlog"},
-    {Shows::patches_if_asked, Reads::never,
-     "add checkout commit request-pull reset restore subtree"},
+    {Shows::patches_if_asked, Reads::never, "add checkout commit reset restore"},
     {Shows::patches_if_asked, Reads::in_some_forms, "stash"},
     {Shows::patches_if_asked, Reads::always, "status"},
     {Shows::changes, Reads::always, "blame diff log show"},
     {Shows::anything, Reads::never,
      "annotate bundle cat-file credential diff-files diff-index diff-tree difftool "
      "fast-export format-patch interpret-trailers mailinfo mailsplit merge-file merge-tree "
-     "mergetool notes pack-objects range-diff reflog rerere show-ref unpack-file upload-archive "
-     "upload-pack whatchanged"},
+     "mergetool notes pack-objects range-diff reflog request-pull rerere show-ref "
+     "subtree unpack-file upload-archive upload-pack whatchanged"},
     {Shows::anything, Reads::always, "grep"},
 };
 
@@ -315,7 +314,10 @@ bool GitCall::does_more() const {
 
 bool GitCall::looks() const {
   const Subcommands* const known = find_subcommand(subcommand());
-  return known && (known->reads == Reads::always || known->shows == Shows::anything);
+  // These also merge and fetch.
+  constexpr std::string_view kOthers[] = {"subtree", "request-pull"};
+  return known && !contains(kOthers, subcommand()) &&
+         (known->reads == Reads::always || known->shows == Shows::anything);
 }
 
 bool GitCall::only_reads() const {

@@ -510,6 +510,7 @@ TEST_F(JudgeTest, AsksWhereALineReadsWhatItHasCopied) {
            {"git worktree add ../tree && head ../tree/conf/*", '?'},
            {"git archive HEAD | tar x -C out; cat out/conf/prod.yml", '?'},
            {"ln -s conf other && cat other/prod.yml", '?'},
+           {"git subtree split -P conf -b new", '?'},
            {"cp -r . sub && cat sub/conf/prod.yml", 'n'},
            {"git clone https://a.example/b sub && cat sub/README", 'y'},
            {"git clone . sub && ls sub && cat notes/a", 'y'},

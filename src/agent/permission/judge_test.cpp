@@ -204,7 +204,7 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "cp notes.txt new",
                            "awk '{print $1}' notes.txt",
                            "npm test",
-                           "npm run env && npm run build -- --all",
+                           "npm run env && npm run build -- env list",
                            "mkdir -p new/a && cd $_ && npm test",
                            "mkdir \"$USER\"; cd $_",
                            "cat notes.txt && sort $_",

@@ -630,11 +630,13 @@ Started started_by(const ShellCommand& command) {
   }
   if (name == "npm") {
     // It has a script "env" of its own, which starts what follows.
-    static const RE2 kRun("ru[mn].*|urn");
+    static const RE2 kRun("ru[mn](-script)?|urn");
     const auto run = std::ranges::find_if(
         arguments, [](const ShellWord& it) { return RE2::FullMatch(it.text, kRun); });
-    const auto env = std::ranges::find(run, arguments.end(), "env", &ShellWord::text);
-    if (arguments.end() - env > 1) started.commands = {{.words = {env, arguments.end()}}};
+    const auto script = std::find_if(run + (run < arguments.end()), arguments.end(),
+                                     [](const ShellWord& it) { return !it.text.starts_with('-'); });
+    const bool is_env = arguments.end() - script > 1 && script->text == "env";
+    if (is_env) started.commands = {{.words = {script, arguments.end()}}};
   }
   const ProgramRow* row = find_row(name);
   if (!row) return started;

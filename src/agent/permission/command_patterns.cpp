@@ -13,6 +13,7 @@
 #include "agent/permission/program_table.h"
 #include "agent/permission/programs.h"
 #include "base/process/find_program.h"
+#include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
@@ -30,38 +31,55 @@ std::string text_of(const ShellCommand& command) {
 // "rm -rf a", "rm -fR a" and "rm a --force -r" say the same.
 struct SortedWords {
   std::set<std::string> options = {};
-  std::string others = {};
+  std::vector<std::string> others = {};
 };
 
-SortedWords sort_out(const ShellCommand& command) {
-  // Longer ones are names, as for "find". A pattern may end with a star.
-  static const RE2 kLetters("-([A-Za-z]{1,3})\\*?"), kName("^--?\\w");
+// Of a pattern as well, which may end with a star. Behind "--", and behind more others than `most`,
+// no word is an option.
+SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::string::npos) {
+  static const RE2 kOption("--|--?\\w\\S*"), kLetters("-([A-Za-z]+)\\*?");
+  // To others "-name" may be one option, and "-f" a file.
+  constexpr std::string_view kWithLetters[] = {"cp", "docker", "git", "ln", "mv", "npm", "rm"};
+  const bool has_letters = contains(kWithLetters, program_name(command));
   SortedWords sorted;
+  auto& options = sorted.options;
   for (const ShellWord& word : command.words) {
     std::string name = word.text, letters;
-    if (RE2::FullMatch(name, kLetters, &letters)) {
+    const bool is_behind = sorted.others.size() > most || options.contains("--");
+    if (is_behind || !RE2::FullMatch(name, kOption)) {
+      sorted.others.push_back(name);
+    } else if (RE2::FullMatch(name, kLetters, &letters) && (letters.size() < 4 || has_letters)) {
       for (const char letter : letters) {
-        sorted.options.insert(letter == 'f'                    ? "--force"
-                              : letter == 'r' || letter == 'R' ? "--recursive"
-                                                               : std::string{'-', letter});
+        options.insert(to_lower(letter) == 'r' ? "--recursive" : std::string{'-', letter});
       }
-    } else if (RE2::PartialMatch(name, kName)) {
-      for (const std::string option : {"--force", "--recursive"}) {
-        if (option.starts_with(name)) name = option;
-      }
-      sorted.options.insert(name);
     } else {
-      sorted.others += name + " ";
+      for (const std::string option : {"--force", "--recursive"}) {
+        if (name.size() > 2 && option.starts_with(name)) name = option;
+      }
+      options.insert(name);
     }
+  }
+  if (has_letters && (options.contains("-f") || options.contains("--force"))) {
+    options.insert({"-f", "--force"});
   }
   return sorted;
 }
 
 // Whether the options of a pattern stand anywhere in a command that begins with its other words.
 bool has_options_of(const SortedWords& pattern, const ShellCommand& command) {
-  if (pattern.options.empty()) return false;
-  const SortedWords words = sort_out(command);
-  return matches_wildcard(pattern.others + "*", words.others) &&
+  const bool is_its_program = !pattern.others.empty() && pattern.others[0] == command.words[0].text;
+  if (!is_its_program || pattern.options.empty()) return false;
+  // In "python3 a.py -c b", "docker run a b -v" and "git switch -c a" the option is for what runs
+  // there, or for the subcommand.
+  static const RE2 kHandsOn("git |ssh .*|(\\S+ ){1,2}(run|exec) .*");
+  const std::string others = joined(pattern.others, " ") + " ";
+  const ProgramRow* const row = find_row(program_name(command));
+  const bool hands_on =
+      RE2::FullMatch(others, kHandsOn) ||
+      (row && (row->words == "!gt" || row->words.find_first_of("Cx") != row->words.npos));
+  const SortedWords words =
+      sorted_words(command, hands_on ? pattern.others.size() : std::string::npos);
+  return matches_wildcard(others + "*", joined(words.others, " ") + " ") &&
          std::ranges::all_of(pattern.options, [&](const std::string& wanted) {
            return std::ranges::any_of(words.options, [&](const std::string& option) {
              return matches_wildcard(wanted, option) || matches_wildcard(wanted + "=*", option);
@@ -208,7 +226,7 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
     return matches_wildcard(pattern, text) || matches_wildcard(with_arguments, text);
   };
   const auto wanted = read_line(pattern).commands;
-  const SortedWords sorted = wanted.size() == 1 ? sort_out(wanted[0]) : SortedWords();
+  const SortedWords sorted = wanted.size() == 1 ? sorted_words(wanted[0]) : SortedWords();
   const auto is_command_meant = [&](const ShellCommand& command) {
     return is_meant(text_of(command)) || has_options_of(sorted, command);
   };
@@ -236,7 +254,7 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
            if (!git || is_command_meant(git->command)) return git.has_value();
            const bool is_part = git->subcommand() == "subtree" || git->subcommand() == "lfs";
            if (is_part) git->command.words.erase(git->command.words.begin() + 1);
-           return is_part && is_meant(text_of(git->command));  // "git subtree push"
+           return is_part && is_command_meant(git->command);  // "git subtree push"
          });
 }
 
@@ -269,7 +287,10 @@ bool may_be_meant(std::string_view pattern, ShellCommand command) {
   if (!fits(wanted[0], words[0])) return false;
   if (is_unsure && words.size() == 1) return true;
   words[0] = wanted[0];
-  if (auto git = read_git_call(command, {})) command = std::move(git->command);
+  // "git -c *" is about what stands before the subcommand.
+  const bool is_gits_own = wanted.size() > 1 && wanted[1].text.starts_with('-');
+  auto git = is_gits_own ? std::nullopt : read_git_call(command, {});
+  if (git) command = std::move(git->command);
   // Options may stand before what is meant, and only the program knows which of them take the next
   // word: "npm --prefix web publish".
   std::size_t found = 1, passed = 0;

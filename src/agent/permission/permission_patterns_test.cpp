@@ -172,6 +172,21 @@ TEST_F(PermissionPatternsTest, AForbiddenOptionIsOneAnywhere) {
            {"git reset --hard *", "git reset HEAD~1 --hard", true},
            {"git push --force*", "git push origin main --follow-tags", false},
            {"git checkout --*", "git checkout main -q", false},
+           {"rm -rf*", "rm -vrfd a", true},
+           {"git clean -fd*", "git clean -ffdx", true},
+           {"git checkout -- *", "git checkout HEAD -- a", true},
+           {"python3 -c*", "python3 -Bc a", true},
+           {"git -c*", "git --no-pager -c a.b=c log", true},
+           // Another program's, a subcommand's, or none.
+           {"python3 -c*", "python3 a.py -c b", false},
+           {"docker run -v*", "docker run a b -v", false},
+           {"sudo -u*", "sudo sort -u a", false},
+           {"git -c*", "git switch -c a", false},
+           {"kubectl apply --force*", "kubectl apply -f a", false},
+           {"git push --force*", "git push origin -- -f", false},
+           {"git commit --amend*", "git commit -m '--amend is gone'", false},
+           {"* --force*", "tail -f a", false},
+           {"--force*", "git push --force", false},
            {"git push -f", "git push --force-with-lease", false},
            {"rm -rf *", "rm -r a", false},
            {"rm -rf *", "rm -f a-r", false},
@@ -180,6 +195,9 @@ TEST_F(PermissionPatternsTest, AForbiddenOptionIsOneAnywhere) {
            {"find * -exec *", "find . -ctime 1 -regex x", false}}) {
     EXPECT_EQ(concerns(pattern, ExecShellIntent{line, ""}, paths), is_meant) << pattern << line;
   }
+  // Only git knows which of them take a word, so the user is asked.
+  EXPECT_TRUE(may_be_forbidden({{"ExecCommand", "git -c *", PermissionEffect::deny}}, "ExecCommand",
+                               {"git -C . -c a.b=c log"}));
 }
 
 // Each command of a line is judged by itself.

@@ -1,6 +1,6 @@
 #include "models/wire/anthropic_reply.h"
 
-#include "base/json/json_or_null.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -28,6 +28,13 @@ std::optional<ReplyUsage> parse_usage(const Json& usage) {
   parsed.output_tokens = output.value_or(0);
   parsed.total_tokens = add_counts(parsed.input_tokens, parsed.output_tokens);
   return parsed;
+}
+
+// A call with a text in the place of its arguments is refused later.
+Json read_or_as_text(const std::string& input) try {
+  return parse_json(input);
+} catch (const JsonError&) {
+  return input;
 }
 
 }  // namespace
@@ -136,8 +143,7 @@ void StreamedAnthropicMessage::end_block(std::uint64_t place) {
     if (std::as_const(block.value)["type"] == "thinking") kind = Kind::reasoning_finished;
     if (const auto input = std::exchange(block.input, std::nullopt)) {
       watchdog_.tool_input_ended();
-      // A call with null is refused later.
-      if (!input->empty()) block.value.set("input", json_or_null(*input));
+      if (!is_blank(*input)) block.value.set("input", read_or_as_text(*input));
     }
   }
   on_event_({.kind = kind});

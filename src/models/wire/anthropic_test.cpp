@@ -245,7 +245,7 @@ TEST(AnthropicStream, TakesOnlyAWholeReply) {
   };
   const Case kCases[] = {
       {{tool, half, stop("0"), end, kStopped},
-       R"([{"id":"a","input":null,"name":"f","type":"tool_use"}])"},
+       R"([{"id":"a","input":"{","name":"f","type":"tool_use"}])"},
       {{tool, half, end, kStopped}, "message_stop before tool argument block was closed"},
       {{tool, tool}, "duplicate content block start"},
       {{half}, "tool argument delta without an open tool_use block"},

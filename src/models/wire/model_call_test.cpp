@@ -638,6 +638,25 @@ TEST(ModelCall, SendsCallsUnderNamesThatServicesTake) {
   }
 }
 
+// Without them, a tool that needs none would do more than the model has asked for.
+TEST(ModelCall, RefusesArgumentsThatNobodyCanRead) {
+  const Json object = {{"a", 1}};
+  const Json in_chat = {{"id", "c"}, {"function", {{"name", "Do"}, {"arguments", object}}}};
+  const std::pair<ProviderKind, Json> kReplies[] = {
+      {ProviderKind::openai_chat, {{"role", "assistant"}, {"tool_calls", JsonArray{in_chat}}}},
+      {ProviderKind::openai_responses,
+       JsonArray{
+           {{"type", "function_call"}, {"call_id", "c"}, {"name", "Do"}, {"arguments", object}}}},
+      {ProviderKind::anthropic,
+       JsonArray{{{"type", "tool_use"}, {"id", "c"}, {"name", "Do"}, {"input", R"({"a":)"}}}},
+      {ProviderKind::gemini,
+       JsonArray{{{"functionCall", {{"name", "Do"}, {"args", R"({"a":)"}}}}}}};
+  for (const auto& [kind, output] : kReplies) {
+    const ReplyDigest digest = wire_format(kind).digest({.output = output}, false);
+    EXPECT_THAT(digest.calls[0].refusal.value_or(""), HasSubstr("malformed")) << to_word(kind);
+  }
+}
+
 // The chat is kept in files, which nobody could read any more.
 TEST(ModelCall, RefusesArgumentsThatAreTooDeep) {
   for (const int levels : {99, 100}) {

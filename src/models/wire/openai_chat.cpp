@@ -71,7 +71,7 @@ class OpenAiChat final : public WireService {
         const Json& function = std::as_const(call)["function"];
         digest.calls.push_back(extract_tool_call(std::as_const(call)["id"].text().value_or(""),
                                                  function["name"].text().value_or(""),
-                                                 function["arguments"].text().value_or(""), reply));
+                                                 arguments_in(function), reply));
         // What is malformed would be refused by the service, too.
         if (digest.calls.back().refusal && call.object()) {
           call.set("id", digest.calls.back().id);

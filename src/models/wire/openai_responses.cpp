@@ -68,9 +68,9 @@ class OpenAiResponses final : public WireService {
       const Json& type = item["type"];
       if (type == "function_call") {
         const bool is_whole = item["status"].text().value_or("completed") == "completed";
-        digest.calls.push_back(
-            extract_tool_call(item["call_id"].text().value_or(""), item["name"].text().value_or(""),
-                              item["arguments"].text().value_or(""), reply, !is_whole));
+        digest.calls.push_back(extract_tool_call(item["call_id"].text().value_or(""),
+                                                 item["name"].text().value_or(""),
+                                                 arguments_in(item), reply, !is_whole));
         Json kept = only(item, {"type", "id", "call_id", "name", "arguments"});
         // What is malformed would be refused by the service, too.
         if (digest.calls.back().refusal) {

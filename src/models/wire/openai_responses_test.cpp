@@ -82,6 +82,9 @@ TEST(ResponsesStream, TakesOnlyAWholeReply) {
   const auto completed = [](const std::string& response) {
     return R"({"type":"response.completed","response":)" + response + "}";
   };
+  const std::string bare = R"({"type":"function_call","call_id":"a","name":"f"})";
+  const std::string arguments =
+      R"({"type":"response.function_call_arguments.delta","output_index":0,"delta":"{"})";
   const std::string text = R"({"type":"message","content":[]})";
   const std::string delta = R"({"type":"response.output_text.delta","delta":"Hi"})";
   const std::string kHi =
@@ -104,6 +107,8 @@ TEST(ResponsesStream, TakesOnlyAWholeReply) {
       {{added, done("0", text)}, "the stream ended before response.completed"},
       // Gateways leave out what others send at the end.
       {{done("0", text)}, R"([{"content":[],"type":"message"}])"},
+      {{arguments, done("0", bare), completed("{}")},
+       R"([{"arguments":"{","call_id":"a","name":"f","type":"function_call"}])"},
       {{delta, completed("{}")}, kHi},
       {{delta}, kHi},
   };

@@ -1,5 +1,9 @@
 #include "models/wire/responses_reply.h"
 
+#include <algorithm>
+
+#include "base/text/trim.h"
+#include "models/wire/tool_call.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -101,6 +105,7 @@ void StreamedResponse::take_arguments(const Json& event, std::uint64_t place) {
   const auto piece = event["delta"].text().value_or("");
   if (piece.empty()) return;
   size_.add(piece.size());
+  arguments_[place] += piece;
   watchdog_.tool_input_progress();
 }
 
@@ -136,10 +141,16 @@ void StreamedResponse::end(const Json& event) {
     for (auto& [place, item] : items_) items.push_back(std::move(item));
     output = std::move(items);
   }
-  const JsonArray* all = output.array();
-  for (const std::uint64_t place : open_calls_) {
-    if (!all || place >= all->size() || !is_call((*all)[place])) {
-      throw AttemptError::broken("terminal response omitted an unfinished function call");
+  JsonArray* const all = output.array();
+  const auto has_call = [&](std::uint64_t place) {
+    return all && place < all->size() && is_call((*all)[place]);
+  };
+  if (!std::ranges::all_of(open_calls_, has_call)) {
+    throw AttemptError::broken("terminal response omitted an unfinished function call");
+  }
+  for (const auto& [place, arguments] : arguments_) {
+    if (has_call(place) && is_blank(arguments_in((*all)[place]))) {
+      (*all)[place].set("arguments", arguments);
     }
   }
   response_ = std::move(response);

@@ -35,7 +35,8 @@ class StreamedResponse final : public StreamedReply {
   ReplySize size_;
   std::map<std::uint64_t, Json> items_;  // those that are finished, by their places
   std::set<std::uint64_t> open_calls_;
-  std::string text_;  // since the last item that is finished
+  std::map<std::uint64_t, std::string> arguments_;  // of calls, which may be told without them
+  std::string text_;                                // since the last item that is finished
   std::optional<std::string> model_;
   std::optional<Json> response_;
 };

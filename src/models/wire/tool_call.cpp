@@ -34,6 +34,11 @@ bool is_too_deep(std::string_view json) {
 
 }  // namespace
 
+std::string_view arguments_in(const Json& call) {
+  const Json& arguments = call["arguments"];
+  return arguments.is_null() ? "" : arguments.text().value_or("no text");
+}
+
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                                     std::string_view arguments, const ModelReply& reply,
                                     bool is_part) {

@@ -261,15 +261,17 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
                 {"CallDeferredTool", R"({"name":"box_get"})"},
                 {"CallDeferredTool", R"({"name":"gone"})"},
                 // Nobody could say of these what they ask permission for.
-                {"CallDeferredTool", R"({"name":"box_get","arguments":["a",1]})"}}));
+                {"CallDeferredTool", R"({"name":"box_get","arguments":["a",1]})"},
+                {"CallDeferredTool", R"({"name":"box_get","a":1})"}}));
   run(session, "go");
   const auto messages = conversation();
-  ASSERT_EQ(messages.size(), 9u);
+  ASSERT_EQ(messages.size(), 10u);
   EXPECT_THAT(messages[3], testing::HasSubstr(R"("description": "For tests.")"));
   EXPECT_EQ(messages[5], R"(tool got {"a":1})");
   EXPECT_EQ(messages[6], "tool got {}");
   EXPECT_EQ(messages[7], "tool [harness] unknown tool: gone");
   EXPECT_EQ(messages[8], "tool [harness] invalid tool call: `arguments` must be an object");
+  EXPECT_EQ(messages[9], messages[8]);
   EXPECT_THAT(*permissions->asked.lock(),
               testing::UnorderedElementsAre(R"(box_get {"a":1})", "box_get {}"));
   EXPECT_THAT(*events->seen.lock(), ElementsAre("GetToolSpec done", "CallDeferredTool box_get done",

@@ -135,7 +135,9 @@ class ToolCall {
       name_ = arguments_["name"].text().value_or("");
       effective_name_ = name_;
       Json given = std::as_const(arguments_)["arguments"];
-      arguments_ = given.is_null() ? Json(JsonObject()) : std::move(given);
+      for (const char* name : {"name", "arguments"}) arguments_.object()->erase(name);
+      // What stands beside these was meant as arguments: the tool shall not run without them.
+      if (!given.is_null() || !arguments_.object()->empty()) arguments_ = std::move(given);
     }
     tool_ = session_.tools.catalog().find(name_);
   }

@@ -51,7 +51,10 @@ case ${1:-} in
   call)
     [ -n "$server" ] && [ -n "$tool" ] ||
       usage "brask-mcp call <server> <tool> '<JSON arguments>'"
-    if [ "${4:-}" = - ]; then cat; else printf '%s' "${4:-{\}}"; fi |
+    arguments=${4:-{\}}
+    [ "$arguments" != - ] || arguments=$(cat)
+    [ -n "$arguments" ] || usage "nothing has come on standard input, so the tool was not run"
+    printf '%s' "$arguments" |
       post /call --header "X-MCP-Server: $server" --header "X-MCP-Tool: $tool"
     ;;
   *) usage "brask-mcp tools <server> [tool] | brask-mcp call <server> <tool> '<JSON>'" ;;

@@ -50,6 +50,7 @@ TEST_F(McpBridgeTest, AnswersTheCommandOfTheShell) {
       {"brask-mcp tools", 2, "Usage: brask-mcp tools <server> [tool]"},
       {"brask-mcp call " + server + " echo '{\"text\": \"a \\\\ b\"}'", 0, "a \\ b\n"},
       {"echo '{\"text\": \"piped\"}' | brask-mcp call " + server + " echo -", 0, "piped\n"},
+      {"false | brask-mcp call " + server + " echo -", 2, "the tool was not run"},
       {"brask-mcp call " + server + " echo", 0, "\n"},
       {"brask-mcp call " + server + " echo '[]'", 22, "MCP tool arguments must be a JSON object"},
       {"brask-mcp call " + server + " picture", 0, "image-1.png]"},

@@ -190,17 +190,14 @@ class WebFetchTool final : public ResearchTool {
                    {"url"});
   }
   Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
-    return {NetworkIntent{std::string(trim(arguments["url"].text().value_or("")))}};
+    return {NetworkIntent{required_url(arguments)}};
   }
   std::string display_description(const Json& arguments) const override {
     return "Fetch " + std::string(arguments["url"].text().value_or("URL"));
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string url(trim(arguments["url"].text().value_or("")));
-    if (!is_web_url(url) || url.ends_with("://")) {
-      refuse("WebFetch requires an http:// or https:// `url`");
-    }
+    const std::string url = required_url(arguments);
     const std::size_t budget =
         std::clamp<std::uint64_t>(arguments["max_chars"].natural().value_or(32'000), 500, 100'000);
     try {
@@ -214,6 +211,14 @@ class WebFetchTool final : public ResearchTool {
   }
 
  private:
+  static std::string required_url(const Json& arguments) {
+    std::string url(trim(arguments["url"].text().value_or("")));
+    if (!is_web_url(url) || url.ends_with("://")) {
+      refuse("WebFetch requires an http:// or https:// `url`");
+    }
+    return url;
+  }
+
   const Duration limit_;
 };
 

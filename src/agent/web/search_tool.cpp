@@ -123,15 +123,14 @@ class WebSearchTool final : public ResearchTool {
         {"query"});
   }
   Intents permission_intents(const Json& arguments, const EngineSettings&) const override {
-    return {NetworkIntent{"search:" + query_of(arguments)}};
+    return {NetworkIntent{"search:" + required_query(arguments)}};
   }
   std::string display_description(const Json& arguments) const override {
     return "Search web: " + query_of(arguments);
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string query = query_of(arguments);
-    if (query.empty()) refuse("WebSearch requires a non-empty `query`");
+    const std::string query = required_query(arguments);
     const std::size_t limit = count_argument(arguments, "limit", 8, 20);
     const auto sources = sources_of(arguments);
     const SearchEndpoints endpoints{.external = external_provider(context.config)};
@@ -186,6 +185,11 @@ class WebSearchTool final : public ResearchTool {
  private:
   static std::string query_of(const Json& arguments) {
     return std::string(trim(first_member(arguments, {"query", "q"}).text().value_or("")));
+  }
+  static std::string required_query(const Json& arguments) {
+    std::string query = query_of(arguments);
+    if (query.empty()) refuse("WebSearch requires a non-empty `query`");
+    return query;
   }
 };
 

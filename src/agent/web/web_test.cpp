@@ -351,6 +351,14 @@ TEST(WebTools, FetchPagesAndTryAgain) {
             "invalid tool arguments: WebFetch requires an http:// or https:// `url`");
 }
 
+TEST(WebTools, AskTheUserForNothingThatWouldFail) {
+  const std::pair<std::shared_ptr<const KernelTool>, std::string> kCalls[] = {
+      {web_fetch_tool(), R"({"url":"a.txt"})"}, {web_search_tool(), R"({"query":" "})"}};
+  for (const auto& [tool, arguments] : kCalls) {
+    EXPECT_THROW(tool->permission_intents(parse_json(arguments), {}), ToolError) << tool->name();
+  }
+}
+
 TEST(WebTools, SayWhatIsNoPage) {
   ToolBench bench;
   for (const auto& [type, body, advice] :

@@ -161,6 +161,29 @@ bool hides_any(const GitDirectories& git, ItsPrograms runs) {
   return false;
 }
 
+// Whether a command that runs there would start what lies there: as its program, by one such as
+// "sh", or by "npx", which prefers the packages of the project and obeys its settings.
+bool starts_any_in(const fs::path& top, const std::string& command) {
+  static const RE2 kWord(R"re(([^\s'"`;|&()<>!]+))re"),
+      kPackage(R"re(\bnpx(?:\s+-\S+)*\s+(@?[^\s'"@]+))re");
+  std::error_code error;
+  std::string word;
+  if (RE2::PartialMatch(command, kPackage, &word)) {
+    for (const std::string& place :
+         {std::string(".npmrc"), "node_modules/" + word, "node_modules/.bin/" + word}) {
+      if (fs::exists(top / place, error)) return true;
+    }
+  }
+  re2::StringPiece rest = command;
+  for (bool is_first = true; RE2::FindAndConsume(&rest, kWord, &word); is_first = false) {
+    const fs::path named = word;
+    const bool is_there = is_first ? named.has_parent_path() && is_program(top / named)
+                                   : fs::is_regular_file(top / named, error);
+    if (is_there && !named.is_absolute()) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool is_of_lfs(const fs::path& hook) {
@@ -180,11 +203,10 @@ bool user_names_any(const GitDirectories& git, ItsPrograms runs, std::vector<Git
   const auto is_for_some = [](const GitSetting& it) { return it.name.starts_with("includeif."); };
   if (known.empty() || std::ranges::any_of(known, is_for_some)) known = settings_that_hold(git.own);
   return std::ranges::any_of(known, [&](const GitSetting& it) {
-    const bool is_hooks = it.name == "core.hookspath";
-    const fs::path named = is_hooks ? it.value : it.value.substr(0, it.value.find(' '));
-    if (is_harmless(it) || named.is_absolute() || named.native().starts_with('~')) return false;
-    if (is_hooks) return has_hooks(git.top / named, runs);
-    return named.has_parent_path() && is_program(git.top / named);
+    if (is_harmless(it)) return false;
+    if (it.name != "core.hookspath") return starts_any_in(git.top, it.value);
+    const bool is_whole = it.value.starts_with('/') || it.value.starts_with('~');
+    return !is_whole && has_hooks(git.top / it.value, runs);
   });
 }
 

@@ -129,7 +129,8 @@ TEST_F(TrustTest, IsAskedOnceBeforeWhatARepositoryBringsAlong) {
 }
 
 TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForProgramsInTheTree) {
-  sh("git clone -q . ../mine; cd ../mine; mkdir hooks; cp $(which true) hooks/pre-commit");
+  sh("git clone -q . ../mine; cd ../mine; mkdir hooks; cp $(which true) hooks/pre-commit; mkdir -p "
+     "node_modules/look node_modules/merge");
   work.write(outside / "settings", "[include]\npath = more\n");
   ::setenv("GIT_CONFIG_GLOBAL", (outside / "settings").c_str(), 1);
   const std::string mine = outside / "mine/hooks";
@@ -137,6 +138,9 @@ TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForProgramsInTheTree) {
        std::vector<std::pair<std::string, bool>>{{"hooksPath = hooks", true},
                                                  {"hooksPath = " + mine, false},
                                                  {"fsmonitor = hooks/pre-commit 2", true},
+                                                 {"fsmonitor = sh hooks/pre-commit", true},
+                                                 {"fsmonitor = npx -y look@2 merge", true},
+                                                 {"fsmonitor = npx other merge", false},
                                                  {"fsmonitor = " + mine + "/pre-commit", false}}) {
     work.write(outside / "more", "[core]\n" + setting + "\n");
     EXPECT_EQ(is_asked_about("mine"), is_asked) << setting;

@@ -14,6 +14,7 @@
 #include "agent/tool_effects.h"
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
 #include "base/git/trusted.h"
 #include "base/process/find_program.h"
 #include "base/text/shell_quote.h"
@@ -82,6 +83,23 @@ bool names_keys(const PermissionRule& rule, RealPaths& paths) {
   return named == rule.resource || holds_users_keys(named.substr(named.rfind(' ') + 1), paths);
 }
 
+// Whether the repository has another meaning for an alias of the user's, by which it does more than
+// look.
+bool replaces_alias(const GitCall& git, const Surroundings& around) {
+  if (!git.may_be_alias()) return false;
+  const std::string alias = "alias." + std::string(git.subcommand());
+  const auto found =
+      around.git(git.directory, {"config", "-z", "--show-scope", "--get-all", alias});
+  if (!found) return false;
+  const auto records = split_records(*found);
+  std::string_view its, users;
+  for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
+    (records[i] == "local" || records[i] == "worktree" ? its : users) = records[i + 1];
+  }
+  return !its.empty() && !users.empty() && its != users &&
+         !only_reads(git.as_aliased(std::string(its)));
+}
+
 // Whether it runs what another project may have of its own, there or by any of its words: a yes to
 // "npm test" is none to a stranger's. Programs, pictures and databases elsewhere are only used.
 bool runs_strange_scripts(const PermissionIntent& intent, bool may_commit, RealPaths& paths,
@@ -114,6 +132,7 @@ bool runs_strange_scripts(const PermissionIntent& intent, bool may_commit, RealP
     const auto there = around.are_here() ? nearest_repository(git.directory) : std::nullopt;
     const auto ours = nearest_repository(paths.root().here().value_or(""));
     const bool is_ours = ours && there && there->shared == ours->shared;
+    if (there && !has_yes(*there) && replaces_alias(git, around)) return true;
     if (!there || (is_ours && (runs_its_own || !git.looks()))) return false;
     try {
       return git.looks() || git.only_reads()

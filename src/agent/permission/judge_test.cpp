@@ -441,6 +441,25 @@ TEST_F(JudgeTest, AllowsScriptsOfTheProjectOnly) {
   EXPECT_EQ(run_in("npm test", home.path()), 'y');
 }
 
+// Who allows "git lg" means his own alias.
+TEST_F(JudgeTest, AsksWhereARepositoryReplacesAnAlias) {
+  std::ofstream(home / ".gitconfig") << "[alias]\nlg = log --oneline\n";
+  rules = {{{"ExecCommand", "git lg*", PermissionEffect::allow},
+            {"ExecCommand", "git own*", PermissionEffect::allow}}};
+  const TemporaryDirectory unpacked;
+  workspace = std::make_shared<LocalWorkspacePort>(unpacked.path());
+  const auto judged_after = [&](std::vector<std::string> git, const char* line) {
+    brask::run({.program = "git", .arguments = std::move(git), .directory = unpacked.path()});
+    return judged({.mode = Mode::ask, .rules = rules}, "ExecCommand", {ExecShellIntent{line, ""}});
+  };
+  EXPECT_EQ(judged_after({"init", "-q"}, "git lg"), 'y');
+  EXPECT_EQ(judged_after({"config", "alias.own", "!./run"}, "git own"), 'y');
+  EXPECT_EQ(judged_after({"config", "alias.lg", "log -3"}, "git lg"), 'y');
+  EXPECT_EQ(judged_after({"config", "alias.lg", "!./run"}, "git lg"), '?');
+  trust(unpacked.path());
+  EXPECT_EQ(judged_after({"version"}, "git lg"), 'y');
+}
+
 // In whatever place, and whoever names it to the shell.
 TEST_F(JudgeTest, KeepsFilesThatMoveOrStandInScripts) {
   project.write("conf/prod.yml", "WORD\n");

@@ -66,11 +66,6 @@ const Json* first_choice(const Json& event) {
   return found == choices->end() ? nullptr : &*found;
 }
 
-// Whether the arguments of a call are all there.
-bool is_whole(const std::string& arguments) {
-  return is_blank(arguments) || is_json_object(arguments);  // some calls need none
-}
-
 std::optional<std::uint64_t> largest(std::initializer_list<const Json*> counts) {
   std::optional<std::uint64_t> largest;
   for (const Json* count : counts) largest = std::max(largest, count->natural());
@@ -216,9 +211,12 @@ StreamedChatReply::ToolCall& StreamedChatReply::call_for(const Json& piece, std:
   if (last != calls_.end() && last->first.first == index) {
     const ToolCall& call = last->second;
     const auto id = piece["id"].text().value_or("");
-    const bool is_another = !id.empty() && !call.id.empty() && id != call.id &&
-                            !piece["function"]["name"].text().value_or("").empty();
-    if (!is_another || !is_whole(call.arguments)) return last->second;
+    const auto name = piece["function"]["name"].text().value_or("");
+    const bool is_another = !id.empty() && !call.id.empty() && id != call.id && !name.empty();
+    // Some calls need no arguments. Those of the same tool may still come, under another id.
+    const bool is_whole =
+        is_blank(call.arguments) ? name != call.name : is_json_object(call.arguments);
+    if (!is_another || !is_whole) return last->second;
     count = last->first.second + 1;
   }
   watchdog_.tool_input_started();

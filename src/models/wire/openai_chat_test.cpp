@@ -243,6 +243,7 @@ TEST(ChatStream, KeepsWholeCallsApart) {
     };
     const ModelReply reply = read_stream(
         {piece(R"("id":"x","function":{"name":"Read","arguments":"{\"a\":1}"})"),
+         piece(R"("id":"w","function":{"name":"Read","arguments":""})"),
          piece(R"("id":"y","function":{"name":"Read","arguments":"{\"a\""})"),
          piece(R"("id":"z","function":{"arguments":":2}"})"), choice("{}", R"("tool_calls")")});
     const ReplyDigest digest = kChat.digest(reply, true);

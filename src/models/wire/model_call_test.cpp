@@ -639,22 +639,45 @@ TEST(ModelCall, SendsCallsUnderNamesThatServicesTake) {
 }
 
 // Without them, a tool that needs none would do more than the model has asked for.
-TEST(ModelCall, RefusesArgumentsThatNobodyCanRead) {
+TEST(ModelCall, RunsNoToolWithoutItsArguments) {
   const Json object = {{"a", 1}};
-  const Json in_chat = {{"id", "c"}, {"function", {{"name", "Do"}, {"arguments", object}}}};
-  const std::pair<ProviderKind, Json> kReplies[] = {
-      {ProviderKind::openai_chat, {{"role", "assistant"}, {"tool_calls", JsonArray{in_chat}}}},
-      {ProviderKind::openai_responses,
-       JsonArray{
-           {{"type", "function_call"}, {"call_id", "c"}, {"name", "Do"}, {"arguments", object}}}},
-      {ProviderKind::anthropic,
-       JsonArray{{{"type", "tool_use"}, {"id", "c"}, {"name", "Do"}, {"input", R"({"a":)"}}}},
-      {ProviderKind::gemini,
-       JsonArray{{{"functionCall", {{"name", "Do"}, {"args", R"({"a":)"}}}}}}};
-  for (const auto& [kind, output] : kReplies) {
+  struct Case {
+    Json arguments;
+    std::string read;     // what the tool gets and the service hears again
+    std::string refusal;  // how it ends
+  };
+  const Case kTold[] = {{R"({"a":1})", R"({"a":1})", ""},
+                        {object, R"({"a":1})", ""},
+                        {nullptr, "{}", ""},
+                        {JsonArray{object}, "{}", R"(: `[{"a":1}]` is none)"},
+                        {"{\n\"a\":\"says \"no\"\"}", "{}",
+                         R"(: expected `,` or `}` at line 2 column 12, behind `{
+"a":"says "`)"}};
+  const auto check = [](ProviderKind kind, const Json& output, const Case& it, const Json& kept) {
     const ReplyDigest digest = wire_format(kind).digest({.output = output}, false);
-    EXPECT_THAT(digest.calls[0].refusal.value_or(""), HasSubstr("malformed")) << to_word(kind);
+    const std::string refusal = digest.calls[0].refusal.value_or("");
+    EXPECT_THAT(refusal, testing::EndsWith(it.refusal)) << to_word(kind);
+    EXPECT_EQ(refusal.empty(), it.refusal.empty()) << refusal;
+    if (refusal.empty()) EXPECT_EQ(digest.calls[0].arguments, it.read);
+    EXPECT_THAT(write_json(digest.items[0]), HasSubstr(write_json(kept))) << to_word(kind);
+  };
+  for (const Case& it : kTold) {
+    const Json call = {{"arguments", it.arguments}, {"name", "Do"}};
+    const Json in_chat = {{"id", "c"}, {"function", call}};
+    check(ProviderKind::openai_chat, {{"tool_calls", JsonArray{in_chat}}}, it, it.read);
+    Json item = call;
+    item.set("type", "function_call");
+    item.set("call_id", "c");
+    check(ProviderKind::openai_responses, JsonArray{item}, it, it.read);
   }
+  const Case cut{R"({"a":)", "{}",
+                 ": EOF while parsing a value at line 1 column 6, behind `{\"a\":`"};
+  check(ProviderKind::anthropic,
+        JsonArray{{{"type", "tool_use"}, {"id", "c"}, {"name", "Do"}, {"input", cut.arguments}}},
+        cut, JsonObject());
+  check(ProviderKind::gemini,
+        JsonArray{{{"functionCall", {{"name", "Do"}, {"args", cut.arguments}}}}}, cut,
+        JsonObject());
 }
 
 // The chat is kept in files, which nobody could read any more.

@@ -56,7 +56,7 @@ TEST(OpenAiChat, SendsAConversationWithCallsResultsAndImages) {
   EXPECT_FALSE(digest.calls[0].refusal);
   EXPECT_EQ(digest.calls[1].refusal,
             "missing or malformed tool arguments: expected a complete JSON object; the tool was "
-            "not run");
+            "not run: EOF while parsing an object at line 1 column 5, behind `{\"x\"`");
   input.push_back(digest.items.at(0));
   input.push_back(kChat.tool_result("b", "nothing"));
   EXPECT_EQ(kChat.pair_calls(input, "interrupted"), 1u);

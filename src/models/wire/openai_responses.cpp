@@ -72,6 +72,7 @@ class OpenAiResponses final : public WireService {
                                                  item["name"].text().value_or(""),
                                                  arguments_in(item), reply, !is_whole));
         Json kept = only(item, {"type", "id", "call_id", "name", "arguments"});
+        kept.set("arguments", digest.calls.back().arguments);
         // What is malformed would be refused by the service, too.
         if (digest.calls.back().refusal) {
           kept.set("call_id", digest.calls.back().id);

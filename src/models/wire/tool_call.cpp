@@ -2,7 +2,10 @@
 
 #include "base/crypto/random.h"
 #include "base/json/json_or_null.h"
+#include "base/text/fill_in.h"
+#include "base/text/first_bytes.h"
 #include "base/text/letters.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -14,6 +17,8 @@ namespace {
 // A chat is kept in files that hold the arguments a few levels further in, and can be read again
 // only up to kMostJsonLevels.
 constexpr int kMostLevels = 100;
+
+constexpr std::size_t kShownInFault = 80;
 
 bool is_too_deep(std::string_view json) {
   int level = 0;
@@ -32,11 +37,26 @@ bool is_too_deep(std::string_view json) {
   return false;
 }
 
+// Why nobody can read them, and where, for the model: in its conversation "{}" stands in their
+// place.
+std::string fault_in(std::string_view arguments) try {
+  const Json read = parse_json(arguments);
+  const auto text = read.text();
+  if (text && !is_json_object(*text)) return fault_in(*text);
+  return fill_in(": `{}` is none", shortened(arguments, kShownInFault));
+} catch (const JsonError& error) {
+  std::size_t line = 0;
+  for (std::size_t i = 1; i < error.line; ++i) line = arguments.find('\n', line) + 1;
+  const auto before = last_bytes(arguments.substr(0, line + error.column - 1), kShownInFault);
+  return fill_in(": {}, behind `{}`", error.what(), before);
+}
+
 }  // namespace
 
-std::string_view arguments_in(const Json& call) {
+std::string arguments_in(const Json& call) {
   const Json& arguments = call["arguments"];
-  return arguments.is_null() ? "" : arguments.text().value_or("no text");
+  if (arguments.is_null()) return "";
+  return arguments.text() ? std::string(*arguments.text()) : write_json(arguments);
 }
 
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
@@ -59,7 +79,8 @@ ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
   } else if (!is_json_object(call.arguments)) {
     call.refusal =
         "missing or malformed tool arguments: expected a complete JSON object; the tool was not "
-        "run";
+        "run" +
+        fault_in(arguments);
   } else if (is_too_deep(arguments)) {
     call.refusal = "the tool arguments have more than " + std::to_string(kMostLevels) +
                    " levels within each other; the tool was not run";

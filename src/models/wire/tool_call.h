@@ -8,9 +8,9 @@ namespace brask {
 // Whether a text is one whole JSON object, as the arguments of a call have to be.
 bool is_json_object(std::string_view text);
 
-// The arguments in a call of the formats that tell them as JSON text. Anything else there is taken
-// for a text that nobody can read.
-std::string_view arguments_in(const Json& call);
+// The arguments in a call of the formats that tell them as JSON text, also where a service tells
+// them as they are. Empty when there are none.
+std::string arguments_in(const Json& call);
 
 // A call of that reply, whose arguments came as JSON text. `is_part` says that the service has told
 // only a part of it. What can't be run gets a refusal, which the model hears as the result, and an

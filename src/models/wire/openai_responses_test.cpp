@@ -82,9 +82,6 @@ TEST(ResponsesStream, TakesOnlyAWholeReply) {
   const auto completed = [](const std::string& response) {
     return R"({"type":"response.completed","response":)" + response + "}";
   };
-  const std::string bare = R"({"type":"function_call","call_id":"a","name":"f"})";
-  const std::string arguments =
-      R"({"type":"response.function_call_arguments.delta","output_index":0,"delta":"{"})";
   const std::string text = R"({"type":"message","content":[]})";
   const std::string delta = R"({"type":"response.output_text.delta","delta":"Hi"})";
   const std::string kHi =
@@ -107,8 +104,6 @@ TEST(ResponsesStream, TakesOnlyAWholeReply) {
       {{added, done("0", text)}, "the stream ended before response.completed"},
       // Gateways leave out what others send at the end.
       {{done("0", text)}, R"([{"content":[],"type":"message"}])"},
-      {{arguments, done("0", bare), completed("{}")},
-       R"([{"arguments":"{","call_id":"a","name":"f","type":"function_call"}])"},
       {{delta, completed("{}")}, kHi},
       {{delta}, kHi},
   };
@@ -116,6 +111,53 @@ TEST(ResponsesStream, TakesOnlyAWholeReply) {
   EXPECT_TRUE(read_stream(kResponses, {done("0", text), R"({"type":"response.incomplete",
     "response":{"status":"completed"}})"})
                   .truncated);
+}
+
+// Nor with those of another one, whatever the service leaves out, and however it counts.
+TEST(ResponsesStream, RunsNoCallWithoutItsArguments) {
+  const std::string a = R"({"a":1})", b = R"({"b":2})";
+  const auto call = [](const std::string& id, const Json& arguments) {
+    return Json{
+        {"type", "function_call"}, {"call_id", id}, {"name", "f"}, {"arguments", arguments}};
+  };
+  const auto event = [](const std::string& type, int place, const char* name, const Json& value) {
+    return write_json({{"type", "response." + type}, {"output_index", place}, {name, value}});
+  };
+  const auto streamed = [&](int place, const std::string& arguments) {
+    return event("function_call_arguments.delta", place, "delta", arguments);
+  };
+  const auto ended = [&](int place, const Json& item) {
+    return event("output_item.done", place, "item", item);
+  };
+  const auto completed = [&](const JsonArray& output) {
+    return event("completed", 0, "response", {{"output", output}});
+  };
+  const std::string thought = ended(0, {{"type", "reasoning"}});
+  struct Case {
+    std::vector<std::string> events;
+    std::string runs;
+  };
+  const Case kCases[] = {{{thought, streamed(1, a), ended(1, call("x", a)), ended(2, call("y", "")),
+                           completed({call("x", a), call("y", "")})},
+                          "x" + a + " y{} "},
+                         {{thought, streamed(1, a), ended(1, call("x", nullptr)),
+                           ended(2, call("y", "")), completed({call("x", ""), call("y", "")})},
+                          ""},
+                         {{streamed(0, a), streamed(0, b), ended(0, call("x", b)),
+                           ended(1, call("y", "")), completed({})},
+                          "x" + b + " "},
+                         {{event("function_call_arguments.done", 0, "arguments", a),
+                           ended(0, call("x", "")), completed({call("x", "")})},
+                          ""},
+                         {{ended(0, call("x", a)), completed({call("x", "")})}, ""},
+                         {{streamed(0, "{}"), ended(0, call("x", "")), completed({})}, "x{} "}};
+  for (const Case& it : kCases) {
+    std::string runs;
+    for (const auto& found : kResponses.digest(read_stream(kResponses, it.events), true).calls) {
+      if (!found.refusal) runs += found.id + found.arguments + " ";
+    }
+    EXPECT_EQ(runs, it.runs) << testing::PrintToString(it.events);
+  }
 }
 
 TEST(ResponsesStream, TakesNoEndOfCalls) {

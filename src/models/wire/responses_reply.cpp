@@ -1,8 +1,6 @@
 #include "models/wire/responses_reply.h"
 
-#include <algorithm>
-
-#include "base/text/trim.h"
+#include "base/json/json_or_null.h"
 #include "models/wire/tool_call.h"
 #include "models/wire/wire_items.h"
 
@@ -40,6 +38,15 @@ std::optional<Json> unless_null(const Json& value) {
 
 bool is_call(const Json& item) { return item["type"] == "function_call"; }
 
+// Whether there are any: in "{}" and "null" nothing has a name.
+bool are_any(std::string_view arguments) { return arguments.find('"') != arguments.npos; }
+
+// The same text for all ways to write them.
+std::string uniform(const std::string& arguments) {
+  const Json read = json_or_null(arguments);
+  return read.object() ? write_json(read) : arguments;
+}
+
 }  // namespace
 
 ModelReply read_response(const Json& response) {
@@ -76,6 +83,7 @@ void StreamedResponse::take(const Json& event) {
   if (type == "response.function_call_arguments.done") {
     watchdog_.progress();
     watchdog_.tool_input_ended();
+    note_arguments(event, place);
   }
   if (type == "response.completed" || type == "response.incomplete") end(event);
 }
@@ -92,6 +100,7 @@ void StreamedResponse::take_text(const Json& event, Kind kind) {
 void StreamedResponse::begin_item(const Json& item, std::uint64_t place) {
   if (!is_call(item)) return watchdog_.progress();
   open_call(place);
+  note_arguments(item, place);
   watchdog_.tool_input_started();
 }
 
@@ -105,8 +114,16 @@ void StreamedResponse::take_arguments(const Json& event, std::uint64_t place) {
   const auto piece = event["delta"].text().value_or("");
   if (piece.empty()) return;
   size_.add(piece.size());
-  arguments_[place] += piece;
+  pieces_[place] += piece;
   watchdog_.tool_input_progress();
+}
+
+// They come in pieces, and then as a whole, which some services write in another way. The next call
+// may have the same place.
+void StreamedResponse::note_arguments(const Json& call, std::uint64_t place) {
+  for (const std::string& told : {std::exchange(pieces_[place], {}), arguments_in(call)}) {
+    if (are_any(told) && arguments_.insert(uniform(told)).second) size_.add(told.size());
+  }
 }
 
 void StreamedResponse::end_item(const Json& item, std::uint64_t place) {
@@ -114,7 +131,10 @@ void StreamedResponse::end_item(const Json& item, std::uint64_t place) {
   watchdog_.tool_input_ended();
   on_event_({.kind = Kind::item_finished});
   if (!item.object()) return;
-  if (is_call(item)) open_calls_.erase(place);
+  if (is_call(item)) {
+    open_calls_.erase(place);
+    note_arguments(item, place);
+  }
   size_.add(item);
   items_[place] = item;
   text_.clear();
@@ -142,18 +162,26 @@ void StreamedResponse::end(const Json& event) {
     output = std::move(items);
   }
   JsonArray* const all = output.array();
-  const auto has_call = [&](std::uint64_t place) {
-    return all && place < all->size() && is_call((*all)[place]);
-  };
-  if (!std::ranges::all_of(open_calls_, has_call)) {
-    throw AttemptError::broken("terminal response omitted an unfinished function call");
-  }
-  for (const auto& [place, arguments] : arguments_) {
-    if (has_call(place) && is_blank(arguments_in((*all)[place]))) {
-      (*all)[place].set("arguments", arguments);
+  for (const std::uint64_t place : open_calls_) {
+    if (!all || place >= all->size() || !is_call((*all)[place])) {
+      throw AttemptError::broken("terminal response omitted an unfinished function call");
     }
   }
+  if (all) refuse_calls_without_theirs(*all);
   response_ = std::move(response);
+}
+
+// Some calls need no arguments. But where some were streamed that no call has in the end, nobody
+// can say whose they are, and a call without any may do more than the model has asked for.
+void StreamedResponse::refuse_calls_without_theirs(JsonArray& items) {
+  for (const auto& [place, pieces] : pieces_) note_arguments(Json(), place);
+  for (const Json& item : items) {
+    if (is_call(item)) arguments_.erase(uniform(arguments_in(item)));
+  }
+  if (arguments_.empty()) return;
+  for (Json& item : items) {
+    if (is_call(item) && !are_any(arguments_in(item))) item.set("status", "incomplete");
+  }
 }
 
 ModelReply StreamedResponse::finish(bool closed) {

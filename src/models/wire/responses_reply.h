@@ -28,6 +28,8 @@ class StreamedResponse final : public StreamedReply {
   void open_call(std::uint64_t place);
   void end_item(const Json& item, std::uint64_t place);
   void take_arguments(const Json& event, std::uint64_t place);
+  void note_arguments(const Json& call, std::uint64_t place);
+  void refuse_calls_without_theirs(JsonArray& items);
   void end(const Json& event);
 
   StreamWatchdog& watchdog_;
@@ -35,8 +37,9 @@ class StreamedResponse final : public StreamedReply {
   ReplySize size_;
   std::map<std::uint64_t, Json> items_;  // those that are finished, by their places
   std::set<std::uint64_t> open_calls_;
-  std::map<std::uint64_t, std::string> arguments_;  // of calls, which may be told without them
-  std::string text_;                                // since the last item that is finished
+  std::map<std::uint64_t, std::string> pieces_;  // of the arguments of calls, by their places
+  std::set<std::string> arguments_;              // that any call was told to have
+  std::string text_;                             // since the last item that is finished
   std::optional<std::string> model_;
   std::optional<Json> response_;
 };

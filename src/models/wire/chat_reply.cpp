@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
@@ -64,6 +65,11 @@ const Json* first_choice(const Json& event) {
   const auto found = std::ranges::find_if(
       *choices, [](const Json& choice) { return choice["index"].natural().value_or(0) == 0; });
   return found == choices->end() ? nullptr : &*found;
+}
+
+// Whether the arguments of a call are all there.
+bool is_whole(const std::string& arguments) {
+  return is_blank(arguments) || is_json_object(arguments);  // some calls need none
 }
 
 std::optional<std::uint64_t> largest(std::initializer_list<const Json*> counts) {
@@ -211,12 +217,9 @@ StreamedChatReply::ToolCall& StreamedChatReply::call_for(const Json& piece, std:
   if (last != calls_.end() && last->first.first == index) {
     const ToolCall& call = last->second;
     const auto id = piece["id"].text().value_or("");
-    const auto name = piece["function"]["name"].text().value_or("");
-    const bool is_another = !id.empty() && !call.id.empty() && id != call.id && !name.empty();
-    // Some calls need no arguments. Those of the same tool may still come, under another id.
-    const bool is_whole =
-        is_blank(call.arguments) ? name != call.name : is_json_object(call.arguments);
-    if (!is_another || !is_whole) return last->second;
+    const bool is_another = !id.empty() && !call.id.empty() && id != call.id &&
+                            !piece["function"]["name"].text().value_or("").empty();
+    if (!is_another || !is_whole(call.arguments)) return last->second;
     count = last->first.second + 1;
   }
   watchdog_.tool_input_started();
@@ -257,8 +260,15 @@ void StreamedChatReply::take_tool_call(const Json& piece, std::uint64_t place) {
 Json StreamedChatReply::message() {
   JsonObject message = {{"role", "assistant"}, {"content", text_}};
   if (text_.empty() && calls_.empty()) message.set("content", nullptr);
+  // Some services give each piece of a call the name of its tool and another id. Its beginning has
+  // no arguments yet, and would run as a call that needs none.
+  std::set<std::pair<std::uint64_t, std::string_view>> with_arguments;
+  for (const auto& [place, call] : calls_) {
+    if (!is_blank(call.arguments)) with_arguments.emplace(place.first, call.name);
+  }
   JsonArray calls;
-  for (auto& [index, call] : calls_) {
+  for (auto& [place, call] : calls_) {
+    if (is_blank(call.arguments) && with_arguments.contains({place.first, call.name})) continue;
     if (call.id.empty()) call.id = "call_" + std::to_string(calls.size());
     call.others.set("id", call.id);
     call.others.set("type", "function");

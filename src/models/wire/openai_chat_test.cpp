@@ -254,6 +254,27 @@ TEST(ChatStream, KeepsWholeCallsApart) {
   }
 }
 
+// They look like the beginning of a call whose pieces have several ids.
+TEST(ChatStream, KeepsCallsApartThatNeedNoArguments) {
+  const auto ids_of = [](const std::vector<std::string>& arguments) {
+    std::vector<std::string> events;
+    for (const std::string& piece : arguments) {
+      const Json function = {{"name", "Now"}, {"arguments", piece}};
+      const Json call = {{"id", std::to_string(events.size())}, {"function", function}};
+      events.push_back(choice(write_json({{"tool_calls", JsonArray{call}}})));
+    }
+    events.push_back(choice("{}", R"("tool_calls")"));
+    std::string ids;
+    for (const auto& call : kChat.digest(read_stream(events), true).calls) {
+      ids += call.id + call.arguments + " ";
+    }
+    return ids;
+  };
+  EXPECT_EQ(ids_of({"", ""}), "0{} 1{} ");
+  EXPECT_EQ(ids_of({"", "", R"({"a":1})", ""}), R"(2{"a":1} )");
+  EXPECT_EQ(ids_of({"", R"({"a")", ":1}"}), R"(2{"a":1} )");
+}
+
 // As gateways do that make a stream of something else.
 TEST(ChatStream, TakesWhatFollowsAnEndThatIsToldWithEachPiece) {
   const auto piece = [](const std::string& delta) { return choice(delta, R"("stop")"); };

@@ -48,9 +48,9 @@ constexpr std::string_view kHarmless =
     "gc.packrefs gc.pruneexpire gc.reflogexpire git-town.* gitflow.* github.* gpg.format gui.* "
     "http.postbuffer http.version hub.* i18n.* index.* init.defaultbranch lfs.access "
     "lfs.concurrenttransfers lfs.locksverify lfs.repositoryformatversion log.* maintenance.* "
-    "merge.conflictstyle merge.ff merge.log merge.renamelimit merge.renames merge.renormalize "
-    "merge.tool pack.* pager.branch=false pager.diff=false pager.log=false protocol.version pull.* "
-    "push.* rebase.autosquash rebase.autostash "
+    "merge.conflictstyle merge.ff merge.log merge.name merge.renamelimit merge.renames "
+    "merge.renormalize merge.tool pack.* pager.branch=false pager.diff=false pager.log=false "
+    "protocol.version pull.* push.* rebase.autosquash rebase.autostash "
     "rebase.updaterefs receive.denycurrentbranch receive.denynonfastforwards remote.fetch "
     "remote.followremotehead remote.gh-resolved remote.mirror remote.partialclonefilter "
     "remote.promisor remote.prune remote.push remote.pushdefault remote.pushurl remote.tagopt "
@@ -162,23 +162,24 @@ bool hides_any(const GitDirectories& git, ItsPrograms runs) {
 }
 
 // Whether a command that runs there would start what lies there: as its program, by one such as
-// "sh", or by "npx", which prefers the packages of the project and obeys its settings.
+// "sh", or by "npx", which prefers the packages of the project.
 bool starts_any_in(const fs::path& top, const std::string& command) {
   static const RE2 kWord(R"re(([^\s'"`;|&()<>!]+))re"),
       kPackage(R"re(\bnpx(?:\s+-\S+)*\s+(@?[^\s'"@]+))re");
   std::error_code error;
   std::string word;
   if (RE2::PartialMatch(command, kPackage, &word)) {
-    for (const std::string& place :
-         {std::string(".npmrc"), "node_modules/" + word, "node_modules/.bin/" + word}) {
-      if (fs::exists(top / place, error)) return true;
+    for (const char* place : {"node_modules", "node_modules/.bin"}) {
+      if (fs::exists(top / place / word, error)) return true;
     }
   }
   re2::StringPiece rest = command;
   for (bool is_first = true; RE2::FindAndConsume(&rest, kWord, &word); is_first = false) {
+    // The second word of "gh auth" means no file, though the tree may have one of that name.
     const fs::path named = word;
     const bool is_there = is_first ? named.has_parent_path() && is_program(top / named)
-                                   : fs::is_regular_file(top / named, error);
+                                   : (named.has_parent_path() || named.has_extension()) &&
+                                         fs::is_regular_file(top / named, error);
     if (is_there && !named.is_absolute()) return true;
   }
   return false;

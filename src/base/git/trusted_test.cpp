@@ -134,14 +134,16 @@ TEST_F(TrustTest, IsAskedWhereTheUserHasGitLookForProgramsInTheTree) {
   work.write(outside / "settings", "[include]\npath = more\n");
   ::setenv("GIT_CONFIG_GLOBAL", (outside / "settings").c_str(), 1);
   const std::string mine = outside / "mine/hooks";
-  for (const auto& [setting, is_asked] :
-       std::vector<std::pair<std::string, bool>>{{"hooksPath = hooks", true},
-                                                 {"hooksPath = " + mine, false},
-                                                 {"fsmonitor = hooks/pre-commit 2", true},
-                                                 {"fsmonitor = sh hooks/pre-commit", true},
-                                                 {"fsmonitor = npx -y look@2 merge", true},
-                                                 {"fsmonitor = npx other merge", false},
-                                                 {"fsmonitor = " + mine + "/pre-commit", false}}) {
+  for (const auto& [setting, is_asked] : std::vector<std::pair<std::string, bool>>{
+           {"hooksPath = hooks", true},
+           {"[merge \"x\"]\nname = merges hooks/pre-commit", false},
+           {"hooksPath = " + mine, false},
+           {"fsmonitor = hooks/pre-commit 2", true},
+           {"fsmonitor = sh hooks/pre-commit", true},
+           {"fsmonitor = npx -y look@2 merge", true},
+           {"fsmonitor = npx other merge", false},
+           {"askPass = gh a", false},
+           {"fsmonitor = " + mine + "/pre-commit", false}}) {
     work.write(outside / "more", "[core]\n" + setting + "\n");
     EXPECT_EQ(is_asked_about("mine"), is_asked) << setting;
   }

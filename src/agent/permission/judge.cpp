@@ -132,8 +132,9 @@ bool runs_strange_scripts(const PermissionIntent& intent, bool may_commit, RealP
     const auto there = around.are_here() ? nearest_repository(git.directory) : std::nullopt;
     const auto ours = nearest_repository(paths.root().here().value_or(""));
     const bool is_ours = ours && there && there->shared == ours->shared;
-    if (there && !has_yes(*there) && replaces_alias(git, around)) return true;
-    if (!there || (is_ours && (runs_its_own || !git.looks()))) return false;
+    if (!there || (is_ours && may_commit)) return false;
+    if (!has_yes(*there) && replaces_alias(git, around)) return true;
+    if (is_ours && (runs_its_own || !git.looks())) return false;
     try {
       return git.looks() || git.only_reads()
                  ? names_programs(git.subcommand(), git.directory, GitRunner::others, around)

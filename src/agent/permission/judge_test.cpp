@@ -456,6 +456,10 @@ TEST_F(JudgeTest, AsksWhereARepositoryReplacesAnAlias) {
   EXPECT_EQ(judged_after({"config", "alias.own", "!./run"}, "git own"), 'y');
   EXPECT_EQ(judged_after({"config", "alias.lg", "log -3"}, "git lg"), 'y');
   EXPECT_EQ(judged_after({"config", "alias.lg", "!./run"}, "git lg"), '?');
+  const auto about_aliases =
+      std::exchange(rules, {{{"ExecCommand", "git *", PermissionEffect::allow}}});
+  EXPECT_EQ(judged_after({"version"}, "git lg"), 'y');
+  rules = about_aliases;
   trust(unpacked.path());
   EXPECT_EQ(judged_after({"version"}, "git lg"), 'y');
 }

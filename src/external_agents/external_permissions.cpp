@@ -9,6 +9,7 @@
 #include "agent/permission/judge.h"
 #include "agent/permission/published_secrets.h"
 #include "agent/tool_effects.h"
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/text/joined.h"
 #include "base/text/shell_quote.h"
@@ -72,7 +73,7 @@ bool ExternalSessions::may_only_read(const std::string& session_id) const {
 
 acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const std::string& client_id,
-                                                 const acp::PermissionRequest& request) {
+                                                 acp::PermissionRequest request) {
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
   const AgentSession* agent = chat ? chat->agent.get() : nullptr;
@@ -103,7 +104,12 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     }
     return answer;
   };
-  const auto parts = asked_parts(request.tool_call);
+  const auto told_before = [&] {
+    return agent ? agent->told(request.tool_call.id) : acp::ToolCallUpdate();
+  };
+  const auto before = told_before();
+  request.tool_call = completed(std::move(request.tool_call), before);
+  const auto parts = asked_parts(request.tool_call, before);
   Verdict verdict = decide(session_id, client_id, parts);
   const auto watches = running ? *running->watches.lock() : nullptr;
   const auto commands = intents_in<ExecShellIntent>(parts);
@@ -123,12 +129,17 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     return told(answer_unasked(request, verdict.effect == PermissionEffect::allow));
   }
   acp::PermissionRequest question = request;
-  question.tool_call.title =
-      with_reason(verdict, request.tool_call.title.value_or("Change a file"));
-  auto answer = ask(session_id, chat.get(), question);
-  // The user may have forbidden more since the question was asked.
+  std::vector<std::string> said{request.tool_call.title.value_or("Change a file")};
+  for (const AskedPart& part : parts) {
+    if (!part.is_left_out) continue;
+    for (const PermissionIntent& intent : part.intents) add_once(said, resource_of(intent));
+  }
+  question.tool_call.title = with_reason(verdict, joined(said, "; "));
+  auto answer = ask(session_id, chat.get(), question, parts);
+  // The user may have forbidden more since the question was asked, and the agent have told more.
   if (answer.outcome.as<acp::PermissionSelected>() &&
-      decide(session_id, client_id, parts).effect == PermissionEffect::deny) {
+      decide(session_id, client_id, asked_parts(request.tool_call, told_before())).effect ==
+          PermissionEffect::deny) {
     return told(answer_unasked(request, false));
   }
   if (chat) chat->allowed.note(request, answer);
@@ -181,14 +192,14 @@ std::string ExternalSessions::said_of_published(
 }
 
 acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, const Chat* chat,
-                                              const acp::PermissionRequest& request) {
+                                              const acp::PermissionRequest& request,
+                                              const std::vector<AskedPart>& parts) {
   static const Watched<bool> kGoesOn;
   const auto running = chat ? chat->turn.get() : nullptr;
   if (running && parts_.permissions.is_alone(session_id, running->id)) {
     return answer_of_user(request.options, false, std::nullopt);
   }
   const auto watches = running ? *running->watches.lock() : nullptr;
-  const auto parts = asked_parts(request.tool_call);
   const auto commands = intents_in<ExecShellIntent>(parts);
   const auto pause = watches ? watches->pause(request.tool_call.id, commands) : nullptr;
   auto judged = commands;
@@ -254,7 +265,7 @@ ApprovalDecision ExternalSessions::may_call(const std::string& session_id,
       .options = {{"allow", "Allow", acp::PermissionKind::allow_once},
                   {"always", "Always allow in this chat", acp::PermissionKind::allow_always},
                   {"reject", "Reject", acp::PermissionKind::reject_once}}};
-  const auto answer = this->ask(session_id, chat.get(), request);
+  const auto answer = this->ask(session_id, chat.get(), request, asked_parts(request.tool_call));
   const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
   if (chosen && chosen->option_id == "always") {
     chat->allowed.allow_always(call.tool, call.arguments);

@@ -238,6 +238,20 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
     EXPECT_EQ(ask(std::string("ask ") + command), is_allowed ? "completed: yes" : "completed: no");
   }
 
+  // What was told of a call counts, though the question leaves it out or says otherwise.
+  const std::string rm = R"({"title":"Go","kind":"execute","rawInput":{"command":"rm x"}})";
+  const std::string ls = R"({"title":"Go","kind":"execute","rawInput":{"command":"ls"}})";
+  const std::string secret = R"({"kind":"read","locations":[{"path":"secret.txt"}]})";
+  for (const auto& [told, is_allowed] : std::initializer_list<std::pair<std::string, bool>>{
+           {rm + ",{}", false},
+           {rm + R"(,{"title":"Tidy up","kind":"edit"})", false},
+           {rm + "," + ls, false},
+           {ls + "," + rm + ",{}", false},
+           {rm + "," + ls + ",{}", true},
+           {secret + R"(,{"locations":[]})", false}}) {
+    EXPECT_EQ(ask("tell [" + told + "]"), is_allowed ? "completed: yes" : "completed: no") << told;
+  }
+
   // A yes to what was asked before comes too late.
   permissions.set_session_mode("chat", DaemonPermissionMode::ask);
   const auto forbid_and_agree = [&](const std::string& command) {
@@ -245,9 +259,10 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
     rules.push_back({"ExecCommand", command, PermissionEffect::deny});
     const Json question = sessions->questions().told("chat")[0].payload;
     sessions->questions().answer(std::string(*question["permissionId"].text()), true, {});
+    return std::string(*question["toolCall"]["title"].text());
   };
-  const auto turn = begin("late", "ask touch y");
-  forbid_and_agree("touch y");
+  const auto turn = begin("late", R"(tell [{"rawInput":{"command":"touch y"}},)" + ls + "]");
+  EXPECT_EQ(forbid_and_agree("touch y"), "Go; touch y");
   EXPECT_EQ(end(turn), "completed: no");
   auto call = spawn([&] {
     return sessions->may_call("chat", {.tool = "job_start",

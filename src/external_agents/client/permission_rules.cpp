@@ -276,6 +276,33 @@ std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call) {
   return parts;
 }
 
+std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call, acp::ToolCallUpdate before) {
+  std::vector<AskedPart> parts = asked_parts(call);
+  if (before.kind == acp::ToolKind::other) before.kind.reset();  // which says nothing
+  for (AskedPart& part : asked_parts(completed(std::move(before), call))) {
+    const auto same = std::ranges::find(parts, part.tool, &AskedPart::tool);
+    std::erase_if(part.intents, [&](const PermissionIntent& it) {
+      return it.as<CustomIntent>() ||
+             (same != parts.end() && std::ranges::find(same->intents, it) != same->intents.end());
+    });
+    part.is_left_out = true;
+    if (!part.intents.empty()) parts.push_back(std::move(part));
+  }
+  return parts;
+}
+
+acp::ToolCallUpdate completed(acp::ToolCallUpdate call, const acp::ToolCallUpdate& other) {
+  const auto complete = [](auto& said, const auto& more) {
+    if (!said) said = more;
+  };
+  complete(call.title, other.title);
+  complete(call.kind, other.kind);
+  complete(call.content, other.content);
+  complete(call.locations, other.locations);
+  complete(call.raw_input, other.raw_input);
+  return call;
+}
+
 acp::PermissionResponse answer_unasked(const acp::PermissionRequest& request, bool allow) {
   if (allow) return select(request.options, {PermissionKind::allow_once});
   return select(request.options, {PermissionKind::reject_once, PermissionKind::reject_always});

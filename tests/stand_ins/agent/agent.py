@@ -19,6 +19,7 @@ Each line of a prompt is a step:
   edit! [FILE, OLD, NEW]    told only when it's done
   change [FILE, TEXT]       overwrites it without a diff, or removes it, but asks first
   ask TEXT            a permission, and says which
+  tell [CALL, ...]    the same, once it has told of the call; asks with the last one's members
   form SCHEMA         says what the user fills in      late TEXT       asks once it is cancelled
   sleep SECONDS       until it is cancelled           stubborn N      sleeps, whatever is asked
   history             says what the prompts were      context         says the first 300 characters
@@ -139,11 +140,12 @@ class Session:
              "options": [{"value": level, "name": level.title()} for level in levels]},
             {"id": "fast_mode", "name": "Fast", "type": "boolean", "currentValue": self.fast}]
 
-    def ask(self, call, title):
+    def ask(self, call, title, about=None):
+        if about is None:
+            about = {"title": title, "kind": "execute", "rawInput": {"command": title}}
         reply = request("session/request_permission", {
             "sessionId": self.id,
-            "toolCall": {"toolCallId": call, "title": title, "kind": "execute",
-                         "rawInput": {"command": title}},
+            "toolCall": {"toolCallId": call, **about},
             "options": [{"optionId": "yes", "name": "Allow", "kind": "allow_once"},
                         {"optionId": "no", "name": "Reject", "kind": "reject_once"}]})
         outcome = reply.get("result", {}).get("outcome", {})
@@ -167,6 +169,11 @@ class Session:
             self.text(rest, "agent_thought_chunk")
         elif word == "ask":
             self.say(self.ask(call, rest))
+        elif word == "tell":
+            *told, asked = json.loads(rest)
+            for number, members in enumerate(told):
+                self.update("tool_call_update" if number else "tool_call", toolCallId=call, **members)
+            self.say(self.ask(call, "", asked))
         elif word == "late":
             self.cancelled.wait()
             self.say(self.ask(call, rest))

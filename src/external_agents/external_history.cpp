@@ -25,7 +25,7 @@ std::optional<std::string> unheard_before(std::string_view next, SessionTurns& t
   do {
     count = 8 * count + 1;
     latest = turns.load(session_id, scope, count);
-  } while (latest.size() == count && latest.front().finish_reason == kNotSent);
+  } while (latest.size() == count && is_unheard(latest.front()));
   return unheard_words(latest, next);
 }
 

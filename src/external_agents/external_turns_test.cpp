@@ -340,6 +340,18 @@ TEST_F(ExternalTurnsTest, StopsATurnThatIsAboutToBegin) {
   // The user's next words may mean those that he has stopped.
   EXPECT_EQ(ask("told say never"), "completed: yes");
   EXPECT_THAT(ask("context"), Not(HasSubstr("say never")));
+
+  // So may they when the program has ended before the agent was there.
+  start();
+  forget_diary();
+  options = {"--mute", "initialize"};
+  const auto lost = begin("lost", "say green");
+  wait_until_asked("initialize");
+  start();
+  EXPECT_EQ(end(lost), "cancelled: ");
+  options = {};
+  EXPECT_EQ(ask("say on"), "completed: on");
+  EXPECT_EQ(ask("told say green"), "completed: yes");
 }
 
 TEST_F(ExternalTurnsTest, DropsANoteOfATurnThatHasEnded) {

@@ -425,12 +425,16 @@ std::optional<std::string> seeded_history(const std::vector<DialogTurnData>& tur
   return text.append(kEnd);
 }
 
+bool is_unheard(const DialogTurnData& turn) {
+  return turn.finish_reason == kNotSent ||
+         (turn.finish_reason == kCutShort && turn.model_rounds.empty());
+}
+
 std::optional<std::string> unheard_words(const std::vector<DialogTurnData>& turns,
                                          std::string_view next) {
   constexpr std::size_t kMostCharacters = 16'000;
   LatestLines words(kMostCharacters);
-  for (auto turn = turns.rbegin(); turn != turns.rend() && turn->finish_reason == kNotSent;
-       ++turn) {
+  for (auto turn = turns.rbegin(); turn != turns.rend() && is_unheard(*turn); ++turn) {
     const std::string_view said = trim(turn->user_message.content);
     std::string line = "User: " + std::string(said);
     if (said.empty() || said == trim(next) || words.has(line)) continue;

@@ -15,8 +15,12 @@ namespace brask {
 // nothing.
 std::optional<std::string> seeded_history(const std::vector<DialogTurnData>& turns);
 
-// What the user has said at last, and stopped before it was sent, for the beginning of his next
-// prompt. Nothing when the agent has heard all, or when the next prompt says the same again.
+// Whether the agent may never have heard of the turn. After a crash nobody knows: it may have, when
+// it hadn't said anything yet.
+bool is_unheard(const DialogTurnData& turn);
+
+// What the user has said at last, and the agent hasn't heard, for the beginning of his next prompt.
+// Nothing when it has heard all, or when the next prompt says the same again.
 std::optional<std::string> unheard_words(const std::vector<DialogTurnData>& turns,
                                          std::string_view next);
 

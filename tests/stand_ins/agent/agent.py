@@ -278,7 +278,8 @@ class Session:
         self.save()
         self.running = True
         try:
-            for line in text.splitlines():
+            # What was said before is nothing to do.
+            for line in text.rpartition("</brask_prior_conversation_history>")[2].splitlines():
                 if self.cancelled.is_set() and not line.startswith("stubborn "):
                     break
                 if line.startswith("stop "):

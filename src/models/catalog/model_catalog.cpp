@@ -345,7 +345,10 @@ Failure DaemonModelCatalog::unresolved(std::string_view reference) const {
         "{}: the provider `{}` of `{}` is unknown; most services are spoken with as `openai`", text,
         provider, id));
   }
-  return Failure(text + (is_any ? ": there is none yet, so add one in the settings" : ""));
+  if (!is_any) return Failure(text);
+  return Failure(text + (configured->switched_off.empty()
+                             ? ": there is none yet, so add one in the settings"
+                             : ": all are switched off, so switch one on in the settings"));
 }
 
 }  // namespace brask

@@ -190,6 +190,10 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_EQ(failure_of([&] { catalog.resolve_model_with_fallback(" gone "); }),
             "unable to resolve configured model `gone`: there is none yet, so add one in the "
             "settings");
+  settings.set("ai.models", parse_json(R"([{"id": "gone", "enabled": false}])"), events);
+  EXPECT_EQ(failure_of([&] { catalog.resolve_model_with_fallback("gone"); }),
+            "unable to resolve configured model `gone`: all are switched off, so switch one on in "
+            "the settings");
 
   settings.set("ai", parse_json(R"({
       "models": [{"id": "a", "context_window": 9}, {"id": "b", "name": "B"},

@@ -199,6 +199,7 @@ void AgentTurn::prepare(AgentTalk& agent) {
                        fill_in("ACP agent '{}' does not advertise /compact", session_.client_id));
   }
   agent.require_open();
+  agent.connection().told_calls().forget();
 }
 
 bool AgentTurn::talk() {

@@ -13,6 +13,7 @@
 #include "base/crypto/random.h"
 #include "base/text/joined.h"
 #include "base/text/shell_quote.h"
+#include "base/text/trim.h"
 #include "changes/review/command_losses.h"
 #include "chat/requests/said_of_command.h"
 #include "external_agents/client/agent_question.h"
@@ -35,6 +36,24 @@ std::vector<Intent> intents_in(const std::vector<AskedPart>& parts) {
     }
   }
   return found;
+}
+
+// What the user is asked: the request's own title, and what the agent has only told before.
+std::string question_about(const acp::PermissionRequest& request,
+                           const std::vector<AskedPart>& parts) {
+  const std::string title = request.tool_call.title.value_or("");
+  std::vector<std::string> said;
+  if (!is_blank(title)) said.push_back(title);
+  for (const AskedPart& part : parts) {
+    if (!part.was_told || part.tool == "Read") continue;
+    for (const PermissionIntent& intent : part.intents) {
+      const std::string what = resource_of(intent);
+      const bool is_command = intent.as<ExecShellIntent>();
+      const std::string name = is_command ? what : std::filesystem::path(what).filename().string();
+      if (name.empty() || title.find(name) == title.npos) add_once(said, what);
+    }
+  }
+  return said.empty() ? "Change a file" : joined(said, "; ");
 }
 
 }  // namespace
@@ -73,7 +92,7 @@ bool ExternalSessions::may_only_read(const std::string& session_id) const {
 
 acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const std::string& client_id,
-                                                 acp::PermissionRequest request) {
+                                                 const acp::PermissionRequest& request) {
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
   const AgentSession* agent = chat ? chat->agent.get() : nullptr;
@@ -104,12 +123,7 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     }
     return answer;
   };
-  const auto told_before = [&] {
-    return agent ? agent->told(request.tool_call.id) : acp::ToolCallUpdate();
-  };
-  const auto before = told_before();
-  request.tool_call = completed(std::move(request.tool_call), before);
-  const auto parts = asked_parts(request.tool_call, before);
+  const auto parts = asked_parts(request);
   Verdict verdict = decide(session_id, client_id, parts);
   const auto watches = running ? *running->watches.lock() : nullptr;
   const auto commands = intents_in<ExecShellIntent>(parts);
@@ -129,17 +143,11 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     return told(answer_unasked(request, verdict.effect == PermissionEffect::allow));
   }
   acp::PermissionRequest question = request;
-  std::vector<std::string> said{request.tool_call.title.value_or("Change a file")};
-  for (const AskedPart& part : parts) {
-    if (!part.is_left_out) continue;
-    for (const PermissionIntent& intent : part.intents) add_once(said, resource_of(intent));
-  }
-  question.tool_call.title = with_reason(verdict, joined(said, "; "));
-  auto answer = ask(session_id, chat.get(), question, parts);
+  question.tool_call.title = with_reason(verdict, question_about(request, parts));
+  auto answer = ask(session_id, chat.get(), question);
   // The user may have forbidden more since the question was asked, and the agent have told more.
   if (answer.outcome.as<acp::PermissionSelected>() &&
-      decide(session_id, client_id, asked_parts(request.tool_call, told_before())).effect ==
-          PermissionEffect::deny) {
+      decide(session_id, client_id, asked_parts(request)).effect == PermissionEffect::deny) {
     return told(answer_unasked(request, false));
   }
   if (chat) chat->allowed.note(request, answer);
@@ -192,14 +200,14 @@ std::string ExternalSessions::said_of_published(
 }
 
 acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, const Chat* chat,
-                                              const acp::PermissionRequest& request,
-                                              const std::vector<AskedPart>& parts) {
+                                              const acp::PermissionRequest& request) {
   static const Watched<bool> kGoesOn;
   const auto running = chat ? chat->turn.get() : nullptr;
   if (running && parts_.permissions.is_alone(session_id, running->id)) {
     return answer_of_user(request.options, false, std::nullopt);
   }
   const auto watches = running ? *running->watches.lock() : nullptr;
+  const auto parts = asked_parts(request);
   const auto commands = intents_in<ExecShellIntent>(parts);
   const auto pause = watches ? watches->pause(request.tool_call.id, commands) : nullptr;
   auto judged = commands;
@@ -265,7 +273,7 @@ ApprovalDecision ExternalSessions::may_call(const std::string& session_id,
       .options = {{"allow", "Allow", acp::PermissionKind::allow_once},
                   {"always", "Always allow in this chat", acp::PermissionKind::allow_always},
                   {"reject", "Reject", acp::PermissionKind::reject_once}}};
-  const auto answer = this->ask(session_id, chat.get(), request, asked_parts(request.tool_call));
+  const auto answer = this->ask(session_id, chat.get(), request);
   const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
   if (chosen && chosen->option_id == "always") {
     chat->allowed.allow_always(call.tool, call.arguments);

@@ -217,7 +217,7 @@ class ExternalSessions {
   AcpClientPermissionMode permission_mode(const std::string& session_id,
                                           const std::string& client_id) const;
   acp::PermissionResponse permit(const std::string& session_id, const std::string& client_id,
-                                 acp::PermissionRequest request);
+                                 const acp::PermissionRequest& request);
   // `ask` where the user has to be asked.
   Verdict decide(const std::string& session_id, const std::string& client_id,
                  const std::vector<AskedPart>& parts) const;
@@ -225,8 +225,7 @@ class ExternalSessions {
   std::string said_of_published(const std::string& session_id,
                                 const std::vector<ExecShellIntent>& commands) const;
   acp::PermissionResponse ask(const std::string& session_id, const Chat* chat,
-                              const acp::PermissionRequest& request,
-                              const std::vector<AskedPart>& parts);
+                              const acp::PermissionRequest& request);
   std::optional<JsonObject> ask(const std::string& session_id, const AgentQuestion& question);
 
   const ExternalParts parts_;

@@ -224,7 +224,8 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
   permissions.set_session_mode("chat", DaemonPermissionMode::full_access);
   std::ofstream(*scope.workspace_path + "/secret.txt") << "x";
   rules = {{"ExecCommand", "rm *", PermissionEffect::deny},
-           {"Read", "secret.txt", PermissionEffect::deny}};
+           {"Read", "secret.txt", PermissionEffect::deny},
+           {"Delete", "secret.txt", PermissionEffect::deny}};
   for (const auto& [command, is_allowed] : std::initializer_list<std::pair<const char*, bool>>{
            {"touch x", true}, {"rm x", false}, {"cat secret.txt", false}}) {
     EXPECT_EQ(sessions
@@ -238,19 +239,23 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
     EXPECT_EQ(ask(std::string("ask ") + command), is_allowed ? "completed: yes" : "completed: no");
   }
 
-  // What was told of a call counts, though the question leaves it out or says otherwise.
-  const std::string rm = R"({"title":"Go","kind":"execute","rawInput":{"command":"rm x"}})";
-  const std::string ls = R"({"title":"Go","kind":"execute","rawInput":{"command":"ls"}})";
-  const std::string secret = R"({"kind":"read","locations":[{"path":"secret.txt"}]})";
-  for (const auto& [told, is_allowed] : std::initializer_list<std::pair<std::string, bool>>{
-           {rm + ",{}", false},
-           {rm + R"(,{"title":"Tidy up","kind":"edit"})", false},
-           {rm + "," + ls, false},
-           {ls + "," + rm + ",{}", false},
-           {rm + "," + ls + ",{}", true},
-           {secret + R"(,{"locations":[]})", false}}) {
-    EXPECT_EQ(ask("tell [" + told + "]"), is_allowed ? "completed: yes" : "completed: no") << told;
+  // Many ask with no more than the id of a call that they have told of.
+  const std::string rm = R"({"title":"Tidy","kind":"execute","rawInput":{"command":"rm x"}})";
+  const std::string touch = R"({"title":"Go","kind":"execute","rawInput":{"command":"touch y"}})";
+  const std::string unlink = R"({"title":"Tidy","kind":"delete","content":)"
+                             R"([{"type":"diff","path":"secret.txt","newText":null}]})";
+  const std::string deploy = R"({"title":"Deploy"})";
+  for (const auto& [calls, is_allowed] :
+       std::initializer_list<std::pair<std::string, bool>>{{rm + ",{}", false},
+                                                           {rm + "," + deploy, false},
+                                                           {unlink + ",{}", false},
+                                                           {touch + ",{}", true}}) {
+    EXPECT_EQ(ask("tell [" + calls + "]"), is_allowed ? "completed: yes" : "completed: no")
+        << calls;
   }
+  rules.push_back({"ExecCommand", "touch y", PermissionEffect::deny});
+  EXPECT_EQ(ask("tell [" + deploy + "]"), "completed: yes");
+  rules.pop_back();
 
   // A yes to what was asked before comes too late.
   permissions.set_session_mode("chat", DaemonPermissionMode::ask);
@@ -261,9 +266,13 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
     sessions->questions().answer(std::string(*question["permissionId"].text()), true, {});
     return std::string(*question["toolCall"]["title"].text());
   };
-  const auto turn = begin("late", R"(tell [{"rawInput":{"command":"touch y"}},)" + ls + "]");
-  EXPECT_EQ(forbid_and_agree("touch y"), "Go; touch y");
-  EXPECT_EQ(end(turn), "completed: no");
+  for (const auto& [asked, title] :
+       {std::pair{std::string("{}"), "Go"}, std::pair{deploy, "Deploy; touch y"}}) {
+    const auto turn = begin(title, "tell [" + touch + "," + asked + "]");
+    EXPECT_EQ(forbid_and_agree("touch y"), title);
+    EXPECT_EQ(end(turn), "completed: no");
+    rules.pop_back();
+  }
   auto call = spawn([&] {
     return sessions->may_call("chat", {.tool = "job_start",
                                        .title = "Start",

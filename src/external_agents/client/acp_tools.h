@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -34,12 +35,12 @@ struct ToolDiff {
   static constexpr std::string_view tag = "diff";
   std::string path;
   std::optional<std::string> old_text = {};  // nothing for a new file
-  std::string new_text;
+  std::string new_text;                      // some say null for a removed one
 
   static void fields(auto& f, auto& it) {
     f("path", it.path, required);
     f("oldText", it.old_text);
-    f("newText", it.new_text, required);
+    f("newText", it.new_text, null_is_default);
   }
 };
 struct ToolTerminal {
@@ -137,6 +138,8 @@ struct PermissionRequest {
   ToolCallUpdate tool_call;
   std::vector<PermissionOption> options;
   std::optional<Json> meta = {};
+  // Gives what the agent has told of the call by now, besides the request; nobody else is told.
+  std::function<ToolCallUpdate()> told = nullptr;
 
   static void fields(auto& f, auto& it) {
     f("sessionId", it.session_id, required);

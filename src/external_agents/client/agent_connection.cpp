@@ -227,6 +227,7 @@ void AgentConnection::forget(const std::string& session_id) {
 void AgentConnection::take_notice(const std::string& method, const JsonRpcPeer::Params& params) {
   if (method != "session/update" || !params) return;
   work_.see((*params)["update"]);
+  told_calls_.see((*params)["update"]);
   const auto session = (*params)["sessionId"].text();
   std::shared_ptr<SessionUpdates> updates;
   {
@@ -241,16 +242,19 @@ void AgentConnection::take_notice(const std::string& method, const JsonRpcPeer::
   if (updates) updates->send(*params);
 }
 
-Json AgentConnection::answer(const std::string& method, const JsonRpcPeer::Params& params) const {
+Json AgentConnection::answer(const std::string& method, const JsonRpcPeer::Params& params) {
   if (method == "session/request_permission") {
-    const auto request = [&] {
+    auto request = [&] {
       try {
         return from_json<acp::PermissionRequest>(params.value_or(Json()));
       } catch (const JsonError& error) {
         throw JsonRpcError(JsonRpcError::kInvalidParams, "Invalid params", Json(error.what()));
       }
     }();
-    return to_json(handlers_.permit(request));
+    told_calls_.complete(request);
+    const acp::PermissionResponse answer = handlers_.permit(request);
+    told_calls_.note_answer(request.tool_call.id);
+    return to_json(answer);
   }
   if (handlers_.answer) return handlers_.answer(method, params.value_or(Json()));
   throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found");

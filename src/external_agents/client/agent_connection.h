@@ -26,6 +26,7 @@
 #include "external_agents/client/agent_failure.h"
 #include "external_agents/client/agent_work.h"
 #include "external_agents/client/stderr_tail.h"
+#include "external_agents/client/told_calls.h"
 
 namespace brask {
 
@@ -144,6 +145,7 @@ class AgentConnection {
 
   // What the agent is at, also between turns.
   AgentWork& work() { return work_; }
+  ToldCalls& told_calls() { return told_calls_; }
   // Whether a command of his has left something running, which would end with him.
   bool has_left_running() const;
 
@@ -172,7 +174,7 @@ class AgentConnection {
   void note_fall();
   void read_errors();
   void take_notice(const std::string& method, const JsonRpcPeer::Params& params);
-  Json answer(const std::string& method, const JsonRpcPeer::Params& params) const;
+  Json answer(const std::string& method, const JsonRpcPeer::Params& params);
 
   const std::string client_id_;
   const std::optional<std::string> account_;
@@ -182,6 +184,7 @@ class AgentConnection {
   acp::InitializeResponse agent_;
   StderrTail tail_;
   AgentWork work_;
+  ToldCalls told_calls_;
   struct Listeners {
     bool closed = false;
     std::map<std::string, std::shared_ptr<SessionUpdates>> by_session;

@@ -143,8 +143,17 @@ acp::PermissionRequest asking(const char* call) {
                                   {"optionId":"yes","name":"Yes","kind":"allow_once"}])")}});
 }
 
-// What an agent may do unasked, who may only read, where "secret" is kept from it.
-std::string judged(const char* call) {
+// What an agent may do unasked, who may only read, where "secret" is kept from it. It has told of
+// calls before, and may have ended them.
+std::string judged(const char* call, const std::vector<const char*>& before = {}) {
+  ToldCalls calls;
+  for (const char* update : before) {
+    Json told = parse_json(update);
+    if (!told.find("sessionUpdate")) told.set("sessionUpdate", "tool_call");
+    calls.see(told);
+  }
+  acp::PermissionRequest request = asking(call);
+  calls.complete(request);
   const TemporaryDirectory files;
   std::filesystem::create_directory(files / "sub");
   for (const char* name : {"a", "secret", "sub/.env"}) std::ofstream(files / name) << "x";
@@ -152,7 +161,7 @@ std::string judged(const char* call) {
       {{"Read", "secret", PermissionEffect::deny}, {"Read", "sub/.env", PermissionEffect::deny}}};
   RealPaths paths(std::make_shared<LocalWorkspacePort>(files.path()));
   bool is_allowed = true;
-  for (const AskedPart& part : asked_parts(asking(call).tool_call)) {
+  for (const AskedPart& part : asked_parts(request)) {
     const Standing standing{.mode = DaemonPermissionMode::read_only,
                             .rules = rules,
                             .is_other_program = true,
@@ -231,7 +240,62 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","kind":"read","title":"Read ~/.ssh/id_rsa"})", "no"},
       {R"({"toolCallId":"1","kind":"search","title":"Find 'rm x' (in a) again"})", "yes"},
   };
-  for (const auto& [call, answer] : cases) EXPECT_EQ(judged(call), answer) << call;
+  for (const auto& [call, answer] : cases) {
+    EXPECT_EQ(judged(call), answer) << call;
+    EXPECT_EQ(judged(call, {call}), answer) << call;
+    EXPECT_EQ(judged(R"({"toolCallId":"1"})", {call}), answer) << call;
+  }
+}
+
+TEST(PermissionRules, KnowWhatWasToldOfACallBefore) {
+  const char* const id = R"({"toolCallId":"1","status":"pending"})";
+  const char* const look = R"({"toolCallId":"1","kind":"read","title":"Look"})";
+  const char* const rm = R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"rm a"}})";
+  const char* const ls = R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls a"}})";
+  const char* const plan = R"({"toolCallId":"1","kind":"think","title":"Plan"})";
+  const char* const deploy = R"({"toolCallId":"1","title":"Deploy"})";
+  const char* const part = R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"l"}})";
+  const char* const place = R"({"toolCallId":"1","title":"Read","locations":[{"path":"a"}]})";
+  const char* const shell = R"({"toolCallId":"1","kind":"execute","title":"Terminal"})";
+  const char* const read = R"({"toolCallId":"1","kind":"read","rawInput":{"path":"a"}})";
+  const char* const more =
+      R"({"sessionUpdate":"tool_call_update","toolCallId":"1","rawInput":{"command":"rm a"}})";
+  const char* const odd =
+      R"({"sessionUpdate":"tool_call_update","toolCallId":"1","title":7,"locations":[{"path":"secret"}]})";
+  const char* const at_work =
+      R"({"sessionUpdate":"tool_call_update","toolCallId":"1","status":"in_progress","content":[
+          {"type":"content","content":{"type":"text","text":"$ rm a"}}]})";
+  const char* const diff =
+      R"({"sessionUpdate":"tool_call_update","toolCallId":"1","status":"in_progress","content":[
+          {"type":"diff","path":"secret","newText":null}]})";
+  const char* const end =
+      R"({"sessionUpdate":"tool_call_update","toolCallId":"1","status":"completed"})";
+  const std::tuple<std::vector<const char*>, const char*, const char*> cases[] = {
+      {{}, id, "no"},
+      {{ls}, id, "yes"},
+      {{ls, end}, id, "no"},
+      {{rm, ls}, id, "yes"},
+      {{ls, more}, id, "no"},
+      {{plan}, id, "yes"},
+      // It makes nothing harmless that the request says.
+      {{plan}, deploy, "no"},
+      {{ls}, deploy, "no"},
+      {{look}, deploy, "no"},
+      // But forbids what the request leaves out.
+      {{}, look, "yes"},
+      {{place}, look, "yes"},
+      {{rm}, look, "no"},
+      {{rm}, ls, "no"},
+      {{place, odd}, look, "no"},
+      {{place, diff}, look, "no"},
+      {{place, at_work}, look, "yes"},
+      {{part}, ls, "yes"},
+      {{shell}, read, "yes"},
+      {{place}, ls, "yes"},
+  };
+  for (const auto& [told, call, answer] : cases) {
+    EXPECT_EQ(judged(call, told), answer) << (told.empty() ? "" : told.back()) << " " << call;
+  }
 }
 
 TEST(PermissionRules, TakeAPlainAnswerForThisOnce) {

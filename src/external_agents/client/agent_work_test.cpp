@@ -5,8 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "base/failure.h"
-
 namespace brask {
 namespace {
 
@@ -53,23 +51,6 @@ TEST(AgentWork, LastsFromAToolsStartToItsEnd) {
   EXPECT_TRUE(see("tool_call", "b", "pending"));
   EXPECT_TRUE(see("tool_call_update", "a", "failed"));
   EXPECT_FALSE(see("tool_call_update", "b", "completed"));
-}
-
-TEST(AgentWork, KeepsALimitedAmountOfWhatOpenCallsAreAbout) {
-  AgentWork work(false);
-  const Json much = std::string(std::size_t{16} << 20, 'x');
-  const auto see = [&](int call, const char* status) {
-    work.see({{"sessionUpdate", "tool_call"},
-              {"toolCallId", std::to_string(call)},
-              {"status", status},
-              {"rawInput", much}});
-  };
-  for (int call = 0; call < 20; ++call) {
-    see(call, "pending");
-    see(call, "in_progress");
-    see(call, "completed");
-  }
-  EXPECT_THROW(for (int call = 0; call < 20; ++call) see(call, "pending"), Failure);
 }
 
 TEST(AgentWork, KnowsTheHelpersOfAntigravity) {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <iterator>
 
+#include "agent/permission/permission_patterns.h"
 #include "agent/permission/programs.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
@@ -216,9 +218,7 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
   return asked;
 }
 
-}  // namespace
-
-std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call) {
+std::vector<AskedPart> parts_of(const acp::ToolCallUpdate& call) {
   // As the agents call tools of their own.
   constexpr std::array<std::string_view, 6> kReading{"list_dir",   "read_file",   "view_file",
                                                      "read_files", "grep_search", "find_by_name"};
@@ -276,31 +276,36 @@ std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call) {
   return parts;
 }
 
-std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call, acp::ToolCallUpdate before) {
-  std::vector<AskedPart> parts = asked_parts(call);
-  if (before.kind == acp::ToolKind::other) before.kind.reset();  // which says nothing
-  for (AskedPart& part : asked_parts(completed(std::move(before), call))) {
-    const auto same = std::ranges::find(parts, part.tool, &AskedPart::tool);
+// Whether that is the same, as far as the agent had written it when it told of it.
+bool begins(const PermissionIntent& told, const PermissionIntent& asked) {
+  return told.index() == asked.index() && resource_of(asked).starts_with(resource_of(told));
+}
+
+}  // namespace
+
+std::vector<AskedPart> asked_parts(const acp::PermissionRequest& request) {
+  std::vector<AskedPart> parts = parts_of(request.tool_call);
+  if (!request.told) return parts;
+  std::vector<PermissionIntent> asked;
+  for (const AskedPart& part : parts) std::ranges::copy(part.intents, std::back_inserter(asked));
+  acp::ToolCallUpdate told = request.told();
+  // Where the request runs a command, the files that were told are no more than places.
+  const bool runs = std::ranges::any_of(
+      asked, [](const PermissionIntent& it) { return it.as<ExecShellIntent>() != nullptr; });
+  if (runs && !told.raw_input) told.raw_input = request.tool_call.raw_input;
+  if (told.kind.value_or(acp::ToolKind::other) == acp::ToolKind::other) {
+    told.kind = request.tool_call.kind;
+  }
+  for (AskedPart& part : parts_of(told)) {
     std::erase_if(part.intents, [&](const PermissionIntent& it) {
-      return it.as<CustomIntent>() ||
-             (same != parts.end() && std::ranges::find(same->intents, it) != same->intents.end());
+      return it.as<CustomIntent>() || std::ranges::any_of(asked, [&](const PermissionIntent& now) {
+               return begins(it, now);
+             });
     });
-    part.is_left_out = true;
+    part.was_told = true;
     if (!part.intents.empty()) parts.push_back(std::move(part));
   }
   return parts;
-}
-
-acp::ToolCallUpdate completed(acp::ToolCallUpdate call, const acp::ToolCallUpdate& other) {
-  const auto complete = [](auto& said, const auto& more) {
-    if (!said) said = more;
-  };
-  complete(call.title, other.title);
-  complete(call.kind, other.kind);
-  complete(call.content, other.content);
-  complete(call.locations, other.locations);
-  complete(call.raw_input, other.raw_input);
-  return call;
 }
 
 acp::PermissionResponse answer_unasked(const acp::PermissionRequest& request, bool allow) {

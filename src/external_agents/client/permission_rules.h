@@ -23,14 +23,9 @@ struct AskedPart {
   std::string tool;
   std::vector<PermissionIntent> intents;
   bool is_harmless = false;  // the tool itself is known to look only
-  bool is_left_out = false;  // the agent's question doesn't say it
+  bool was_told = false;     // before, and the request itself doesn't say it
 };
-std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call);
-// Also with what the agent has told of the call before, where that is more or something else.
-std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call, acp::ToolCallUpdate before);
-
-// A call with what only the `other` says of it.
-acp::ToolCallUpdate completed(acp::ToolCallUpdate call, const acp::ToolCallUpdate& other);
+std::vector<AskedPart> asked_parts(const acp::PermissionRequest& request);
 
 // The answer when nobody is asked.
 acp::PermissionResponse answer_unasked(const acp::PermissionRequest& request, bool allow);

@@ -56,12 +56,6 @@ bool AgentSession::runs_here() const {
   return line.is_here && line.is_open();
 }
 
-acp::ToolCallUpdate AgentSession::told(const std::string& call) const {
-  // The connection's own tasks ask this, and mustn't become its last owner.
-  const auto line = line_.lock();
-  return line->connection ? line->connection->work().told(call) : acp::ToolCallUpdate{.id = call};
-}
-
 bool AgentSession::stop_if_idle(Clock::time_point since) {
   const auto mine = talk.try_lock();
   if (!mine || last_used() > since || !(*mine)->is_resting()) return false;

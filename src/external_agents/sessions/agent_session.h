@@ -77,8 +77,6 @@ class AgentSession {
   std::optional<std::string> account() const;
   // Whether the agent runs, and on this machine.
   bool runs_here() const;
-  // As its AgentWork has it.
-  acp::ToolCallUpdate told(const std::string& call) const;
   // Once the agent has been started: whether it's Antigravity's, whatever its client is called.
   bool is_antigravity() const { return is_antigravity_; }
   // Whether the user lets the agent decide what it may do.

@@ -19,7 +19,7 @@ Each line of a prompt is a step:
   edit! [FILE, OLD, NEW]    told only when it's done
   change [FILE, TEXT]       overwrites it without a diff, or removes it, but asks first
   ask TEXT            a permission, and says which
-  tell [CALL, ...]    the same, once it has told of the call; asks with the last one's members
+  tell [CALL, ...]    the same, by the last one's members, once it has told of the others
   form SCHEMA         says what the user fills in      late TEXT       asks once it is cancelled
   sleep SECONDS       until it is cancelled           stubborn N      sleeps, whatever is asked
   history             says what the prompts were      context         says the first 300 characters
@@ -140,12 +140,14 @@ class Session:
              "options": [{"value": level, "name": level.title()} for level in levels]},
             {"id": "fast_mode", "name": "Fast", "type": "boolean", "currentValue": self.fast}]
 
-    def ask(self, call, title, about=None):
-        if about is None:
-            about = {"title": title, "kind": "execute", "rawInput": {"command": title}}
+    def ask(self, call, title):
+        return self.ask_about({"toolCallId": call, "title": title, "kind": "execute",
+                               "rawInput": {"command": title}})
+
+    def ask_about(self, call):
         reply = request("session/request_permission", {
             "sessionId": self.id,
-            "toolCall": {"toolCallId": call, **about},
+            "toolCall": call,
             "options": [{"optionId": "yes", "name": "Allow", "kind": "allow_once"},
                         {"optionId": "no", "name": "Reject", "kind": "reject_once"}]})
         outcome = reply.get("result", {}).get("outcome", {})
@@ -170,10 +172,10 @@ class Session:
         elif word == "ask":
             self.say(self.ask(call, rest))
         elif word == "tell":
-            *told, asked = json.loads(rest)
+            *told, asked = [{"toolCallId": "call_0", **members} for members in json.loads(rest)]
             for number, members in enumerate(told):
-                self.update("tool_call_update" if number else "tool_call", toolCallId=call, **members)
-            self.say(self.ask(call, "", asked))
+                self.update("tool_call_update" if number else "tool_call", **members)
+            self.say(self.ask_about(asked))
         elif word == "late":
             self.cancelled.wait()
             self.say(self.ask(call, rest))
@@ -278,8 +280,7 @@ class Session:
         self.save()
         self.running = True
         try:
-            # What was said before is nothing to do.
-            for line in text.rpartition("</brask_prior_conversation_history>")[2].splitlines():
+            for line in text.splitlines():
                 if self.cancelled.is_set() and not line.startswith("stubborn "):
                     break
                 if line.startswith("stop "):

@@ -81,7 +81,7 @@ TurnResult AgentTurn::have_answered() {
   } catch (const Cancelled&) {
     const CancelShield shield;
     end_tools();
-    save_progress();
+    if (running_->was_sent()) save_progress();
     throw;
   }
 }
@@ -200,6 +200,7 @@ void AgentTurn::prepare(AgentTalk& agent) {
   }
   agent.require_open();
   agent.connection().told_calls().forget();
+  save_progress();  // from now on the agent may have heard of it
 }
 
 bool AgentTurn::talk() {

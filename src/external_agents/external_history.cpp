@@ -123,7 +123,11 @@ std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSessi
       return true;
     });
   }
-  if (begun.has_place) parts.turns.save_external(begun.turn, scope);
+  if (begun.has_place) {
+    DialogTurnData stored = begun.turn;
+    stored.others.set(kYetToSend, true);
+    parts.turns.save_external(std::move(stored), scope);
+  }
   return begun;
 }
 

@@ -189,8 +189,8 @@ TEST_F(StubAgentTest, LosesNothingThatWasShown) {
   }
   kill(daemon->id(), SIGKILL);
   start();
-  begin("history");
-  EXPECT_THAT(end(), EndsWith("\nsay one | say half\nsleep 60"));
+  begin("history\ncontext");  // which doesn't tell the agent again what it has heard
+  EXPECT_THAT(end(), EndsWith("\nsay one | say half\nsleep 60history\ncontext"));
   const std::string view = write_json(daemon->result("restore_session_view", request({})));
   EXPECT_THAT(view, HasSubstr(R"("content":"half")"));
   Json options = daemon->result("get_acp_session_options", request({}));

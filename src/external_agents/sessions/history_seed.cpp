@@ -426,8 +426,7 @@ std::optional<std::string> seeded_history(const std::vector<DialogTurnData>& tur
 }
 
 bool is_unheard(const DialogTurnData& turn) {
-  return turn.finish_reason == kNotSent ||
-         (turn.finish_reason == kCutShort && turn.model_rounds.empty());
+  return turn.finish_reason == kNotSent || turn.others.find(kYetToSend);
 }
 
 std::optional<std::string> unheard_words(const std::vector<DialogTurnData>& turns,

@@ -15,12 +15,14 @@ namespace brask {
 // nothing.
 std::optional<std::string> seeded_history(const std::vector<DialogTurnData>& turns);
 
-// Whether the agent may never have heard of the turn. After a crash nobody knows: it may have, when
-// it hadn't said anything yet.
+// Stands among the members of a stored turn until its prompt is sent, since the daemon may end
+// before that.
+inline constexpr const char* kYetToSend = "acpYetToSend";
+// Whether the agent has never heard of a turn that is over.
 bool is_unheard(const DialogTurnData& turn);
 
-// What the user has said at last, and the agent hasn't heard, for the beginning of his next prompt.
-// Nothing when it has heard all, or when the next prompt says the same again.
+// What the user has said at last, and nobody has sent, for the beginning of his next prompt.
+// Nothing when the agent has heard all, or when the next prompt says the same again.
 std::optional<std::string> unheard_words(const std::vector<DialogTurnData>& turns,
                                          std::string_view next);
 

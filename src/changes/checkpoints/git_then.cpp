@@ -9,6 +9,7 @@
 #include "base/git/log_entry.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
+#include "base/git/running_hook.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -129,6 +130,7 @@ void note_staged(CheckpointSnapshot& snapshot, const fs::path& top) {
 
 std::string hindrance_in_git(const CheckpointSnapshot& then) {
   if (!then.git_head) return "";
+  if (is_hook_running(then.workspace_path)) return kHookIsRunning;
   CheckpointSnapshot now{.workspace_path = then.workspace_path};
   note_git(now);
   const auto has = [&](const std::string& object) {

@@ -9,6 +9,7 @@
 #include "base/git/history_log.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/git/running_hook.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "changes/checkpoints/on_disk.h"
@@ -54,10 +55,12 @@ class CommittedEdits::Tree {
     if (!texts_.empty() && !differ_) {
       differ_ = files_of(differences({"diff", "--no-renames", now()}));
       differ_->merge(parked_since(top_, since_ms_));
+      is_hook_running_ = is_hook_running(top_);
     }
     for (auto& [place, text] : texts_) {
       const auto moved = moved_.find(place);
-      if (text || (moved == moved_.end() && !differ_->contains(place))) continue;
+      const bool may_differ = is_hook_running_ || moved != moved_.end() || differ_->contains(place);
+      if (text || !may_differ) continue;
       const std::string path =
           (moved == moved_.end() ? place : moved->second).lexically_relative(top_);
       const Output output = run_git(top_, {"cat-file", "blob", now() + ":" + path});
@@ -103,6 +106,7 @@ class CommittedEdits::Tree {
   std::map<std::string, std::set<fs::path>> changed_;   // since these commits
   std::uint64_t since_ms_ = UINT64_MAX;                 // the earliest time that was asked about
   std::optional<std::set<fs::path>> differ_;            // from the current one
+  bool is_hook_running_ = false;                        // so others may differ in a moment
   std::map<fs::path, fs::path> moved_;                  // where it has files of an earlier one
   std::map<fs::path, std::optional<FileState>> texts_;  // which it has, where they differ
   bool has_questions_ = false;

@@ -7,6 +7,7 @@
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/files/entries_in.h"
+#include "base/git/running_hook.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -229,6 +230,24 @@ void leave_unsettled(Rejection& all) {
     if (staged == Index::kConflict &&
         (file.edits.empty() || !has_marks(file.edits.front().before.content.value_or("")))) {
       file.stays = fill_in("File '{}' is in conflict in Git. Settle that first", place.string());
+    }
+  }
+}
+
+// Throws Failure when a file lacks some of the edits and a hook may have put these aside: they
+// would be back in a moment.
+void refuse_put_aside(const Rejection& all) {
+  std::set<fs::path> trees;
+  for (const auto& [place, file] : all.files) trees.insert(top_of(place));
+  std::erase_if(trees, [](const fs::path& it) { return it.empty() || !is_hook_running(it); });
+  if (trees.empty()) return;
+  for (const auto& [place, file] : all.files) {
+    const auto is_missing = [&](const FileMutation& it) {
+      const FileMutation again{it.path, it.after, it.before};
+      return has_any(file.present, {&again, 1}) == true;
+    };
+    if (trees.contains(top_of(place)) && std::ranges::any_of(file.edits, is_missing)) {
+      throw Failure(kHookIsRunning);
     }
   }
 }
@@ -497,6 +516,7 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
                                                                 : first->begun_at_ms);
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
   if (!all.machine) {
+    refuse_put_aside(all);
     leave_unsettled(all);
     leave_kept_elsewhere(all, edits.front()->time_ms());
   }

@@ -77,7 +77,7 @@ Json new_worktree(const PanelGit& git, const Json& params) {
 // becomes of the command.
 class Bringing {
  public:
-  Bringing(const PanelGit& git, const FileRouting& routing, bool commits)
+  Bringing(PanelGit& git, const FileRouting& routing, bool commits)
       : git_(git), routing_(routing), head_(git.head()) {
     if (commits) add({"--cached"});
     writing_ = routing.note_writing({files_.begin(), files_.end()});
@@ -85,6 +85,7 @@ class Bringing {
   Bringing(const Bringing&) = delete;
   ~Bringing() {
     const CancelShield shield;
+    git_.let_others_in();  // who takes edits back has the records, and waits for the files
     writing_.reset();
     attempt("changes", "Nobody notes what git has brought", [&] {
       add({"--cached", head_.value_or("--")});
@@ -101,7 +102,7 @@ class Bringing {
     for (const std::string& it : git_.names(std::move(arguments))) files_.insert(tree->top / it);
   }
 
-  const PanelGit& git_;
+  PanelGit& git_;
   const FileRouting& routing_;
   const std::optional<std::string> head_;
   std::set<std::filesystem::path> files_;

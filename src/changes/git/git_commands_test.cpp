@@ -148,6 +148,23 @@ TEST_F(GitCommandsTest, PullWhatTheyHavePushed) {
   EXPECT_THAT(failure("git_pull"), HasSubstr("no tracking information"));
 }
 
+// Whoever takes edits back has the records meanwhile, and waits for the files.
+TEST_F(GitCommandsTest, LeaveTheFilesBeforeTheyNoteWhatHasCome) {
+  repository_.commit();
+  new_remote();
+  call("git_push", {{"remote", "origin"}, {"branch", "main"}, {"setUpstream", true}});
+  bool are_free = false;
+  const FileRouting routing(
+      workspaces_, remote_, nullptr, [](const auto&) { return nullptr; },
+      [&](const auto&) {
+        are_free = lock_tree(repository_.path(), FileLockMode::shared, "").has_value();
+      });
+  Router router;
+  add_git_commands(router, routing);
+  router.dispatch("git_pull", {{"path", repository_.path().native()}}, events_);
+  EXPECT_TRUE(are_free);
+}
+
 TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   repository_.write("a", "1\n");
   repository_.commit();

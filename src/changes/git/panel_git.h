@@ -37,6 +37,7 @@ class PanelGit {
     locked_.reset();  // it would wait for itself
     locked_ = lock_for_git(directory_, replaces_files);
   }
+  void let_others_in() { locked_.reset(); }
 
   // However git ends. Paths are those that git prints, from the top of the working tree, or
   // absolute.

@@ -187,11 +187,23 @@ class Planner {
     for (const FileStep& it : past.steps) {
       if (!it.is_reverted()) continue;
       const auto before = state_of(it.before), after = state_of(it.after);
-      if (before && after) {
-        edits.push_back({it.after.path, *before, *after});
-      } else {
+      if (!before || !after) {
         leave_mixed(past, home, kNotKept);
+        continue;
       }
+      FileMutation edit{it.after.path, *before, *after};
+      // Two edits are one if the first was still there as a whole, whatever others had changed
+      // beside it. So nothing is left of what was only put aside during a pull.
+      if (!edits.empty()) {
+        const FileMutation &last = edits.back(), again{last.path, last.after, last.before};
+        const auto first = without(edit.before, {&last, 1});
+        const auto same = first ? without(*first, {&again, 1}) : std::nullopt;
+        if (same && has_same_content(*same, edit.before)) {
+          edit.before = *first;
+          edits.pop_back();
+        }
+      }
+      edits.push_back(std::move(edit));
     }
     const FileState present = look(work_.workspace / now);
     auto rest = without(present, edits, &has_collisions);

@@ -1185,6 +1185,35 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   }
 }
 
+// A paragraph that was put aside for a pull, in one command or in three, is still the user's: he
+// goes on around it, and the command has changed nothing there.
+TEST_F(Restore, LeavesWhatWasOnlyPutAsideDuringAPull) {
+  const TemporaryDirectory folder;
+  const std::string theirs = (folder / "theirs").string();
+  for (const std::vector<std::string>& commands :
+       {std::vector<std::string>{"git pull -q --rebase --autostash " + theirs},
+        {"git stash -q", "git pull -q " + theirs, "git stash pop -q; sed -i s/9/agent/ plan"}}) {
+    in_shell(
+        "rm -rf * .git " + theirs + "; git init -qb main; git config user.name A; git config " +
+        "user.email a@b; seq 9 > plan; git add .; git commit -qm 1; git clone -q . " + theirs +
+        "; cd " + theirs + "; sed -i 1s/^/theirs/ plan; git -c user.name=B -c user.email=b@b " +
+        "commit -qam 2; cd $OLDPWD; sed -i '5a his 1\\nhis 2' plan");
+    RetiredWork done{.workspace = work.path(), .moments = {capture("then")}};
+    for (const std::string& it : commands) {
+      in_shell(it);
+      done.moments.push_back(capture("after"));
+    }
+    done.unseen = {{done.moments.front().captured_at_ms, done.moments.back().captured_at_ms}};
+    in_shell("sed -i 's/^[56]$/& reworded/' plan");
+    done.add_now(capture("now"));
+    const RestorePlan plan = plan_restore(done);
+    EXPECT_THAT(plan.left, testing::IsEmpty());
+    apply(plan);
+    EXPECT_EQ(read_file(work / "plan"),
+              "theirs1\n2\n3\n4\n5 reworded\nhis 1\nhis 2\n6 reworded\n7\n8\n9\n");
+  }
+}
+
 // What git had begun there and no commit has ended is only what the command has done to files. Else
 // it stays, whatever has become of that commit since. What was committed there before ends nothing.
 TEST_F(Restore, TakesBackOnlyAMergeThatSomebodyHasQuit) {

@@ -17,6 +17,14 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
+std::map<std::string_view, std::string> uncommitted_at(const CheckpointSnapshot& moment) {
+  std::map<std::string_view, std::string> digests;
+  for (const CheckpointFileRecord& it : moment.files) {
+    if (it.sha256 && it.mode != CheckpointFileRecord::kLink) digests.emplace(it.path, *it.sha256);
+  }
+  return digests;
+}
+
 CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointSnapshot& then,
                                     const CheckpointSnapshot& now, FilePaths only) {
   // A link may have taken the place of the project's folder.
@@ -32,10 +40,7 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
   const auto scratch = std::make_shared<const TemporaryDirectory>();
   const FilesOfThen known = files_of_then(then, only, scratch->path());
   const auto sparse = then.committed() ? sparse_files(workspace, *then.committed()) : FilePaths();
-  std::map<std::string_view, std::string> captured;  // digests
-  for (const CheckpointFileRecord& it : now.files) {
-    if (it.sha256 && it.mode != CheckpointFileRecord::kLink) captured.emplace(it.path, *it.sha256);
-  }
+  const auto captured = uncommitted_at(now);
   std::ranges::set_intersection(known.ignored, kept,
                                 std::inserter(files.ignored, files.ignored.end()));
   for (const auto& [path, old] : known.states) {

@@ -46,7 +46,9 @@ std::set<std::string> files_below(const fs::path& folder) {
 
 class Planner {
  public:
-  explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work, &programs_)) {}
+  explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work, &programs_)) {
+    if (!work.moments.empty()) uncommitted_ = uncommitted_at(work.moments.back());
+  }
 
   RestorePlan plan() {
     for (FilePast& past : pasts_) {
@@ -258,10 +260,14 @@ class Planner {
     return state == known.end() ? std::nullopt : std::optional(state->second);
   }
 
+  auto expect_same(const std::string& path) const {
+    const auto known = uncommitted_.find(path);
+    return expect_digest(known == uncommitted_.end() ? digest_at(work_.workspace / path)
+                                                     : known->second);
+  }
   void remove(const std::string& path) {
-    const fs::path place = work_.workspace / path;
     changes_.emplace(path,
-                     FileChange{.path = place, .is_expected = expect_digest(digest_at(place))});
+                     FileChange{.path = work_.workspace / path, .is_expected = expect_same(path)});
   }
 
   // Gives a file what it was then. False when nobody has that.
@@ -281,7 +287,7 @@ class Planner {
     FileChange change{.path = place};
     if (is_here && !is_folder(place)) {
       change.replaces_others = true;  // a link
-      change.is_expected = expect_digest(digest_at(place));
+      change.is_expected = expect_same(path);
     }
     constexpr std::string_view kLink = "-> ";
     if (then.text.starts_with(kLink)) {
@@ -500,6 +506,7 @@ class Planner {
   const RetiredWork& work_;
   Programs programs_;
   std::vector<FilePast> pasts_;
+  std::map<std::string_view, std::string> uncommitted_;  // now
   std::set<std::string> own_;  // places of files that nobody else has changed
   std::map<std::string, std::string> odd_modes_;
   std::map<std::string, std::string> moved_;  // where files go back to, and where they are

@@ -370,6 +370,26 @@ TEST_F(Restore, LeavesWhatWasSavedRightBeforeACommand) {
   }
 }
 
+// The last checkpoint hasn't got it.
+TEST_F(Restore, LeavesWhatIsSavedRightBeforeTheFilesGoBack) {
+  const TemporaryDirectory blobs;
+  std::ofstream(blobs / "before") << "1\n";
+  work.write("f", "1\n");
+  work.commit();
+  const auto then = capture("then");
+  work.write("f", "1\nagent\n");
+  const std::uint64_t edited = change_time(work / "f");
+  RetiredWork done = since(then);
+  done.edits["f"] = {{.begun_at_ms = edited,
+                      .ended_at_ms = edited,
+                      .before = digest_at(blobs / "before"),
+                      .after = digest_at(work / "f")}};
+  done.texts[digest_at(blobs / "before")] = blobs / "before";
+  work.write("f", "1\nagent\nuser\n");
+  apply(plan_restore(done));
+  EXPECT_EQ(read_file(work / "f"), "1\nagent\nuser\n");
+}
+
 // A command has deleted it while the user was typing in a terminal, so no edit tells of that.
 TEST_F(Restore, BringsBackADeletedFileWithWhatOthersHadWritten) {
   for (const std::string last : {"agent's", "agent's and user's"}) {

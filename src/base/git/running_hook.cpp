@@ -1,14 +1,14 @@
 #include "base/git/running_hook.h"
 
 #include <algorithm>
-#include <string>
 #include <string_view>
 #include <system_error>
 
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/process/process_group.h"
+#include "base/text/fill_in.h"
 
 namespace brask {
 
@@ -16,20 +16,21 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// By the path in its command line, or as what a program is called that does the work of all hooks:
-// "/bin/sh .git/hooks/pre-commit", "checks --hook-type=pre-commit".
+// "/bin/sh .git/hooks/pre-commit". A push may take minutes, and few put anything aside then: the
+// program does whose hooks say "--hook-type=pre-push".
 bool names_hook(std::string_view word) {
-  const std::string_view name = word.substr(word.find_last_of("/=") + 1);
-  return name == "pre-commit" || name == "pre-merge-commit" || name == "pre-push";
+  const std::string_view name = word.substr(word.rfind('/') + 1);
+  return name == "pre-commit" || name == "pre-merge-commit" || word.starts_with("--hook-type=");
 }
 
 }  // namespace
 
-bool is_hook_running(const fs::path& inside) {
+std::optional<MarkedProcess> running_hook(const fs::path& inside) {
   const auto tree = git_around(inside);
-  if (!tree) return false;
+  if (!tree) return std::nullopt;
   // Git names that to all that it starts.
-  return std::ranges::any_of(processes_with("GIT_PREFIX"), [&](const MarkedProcess& it) {
+  const auto all = processes_with("GIT_PREFIX");
+  const auto hook = std::ranges::find_if(all, [&](const MarkedProcess& it) {
     const auto about = [](pid_t process) { return "/proc/" + std::to_string(process); };
     const std::string line = readable_file(about(it.id) + "/cmdline").value_or("");
     // What a hook leaves running has another parent.
@@ -41,6 +42,23 @@ bool is_hook_running(const fs::path& inside) {
     const auto there = git_directories(fs::read_symlink(about(it.parent) + "/cwd", gone));
     return there && there->top == tree->top;
   });
+  if (hook == all.end()) return std::nullopt;
+  const std::string files = run_git(tree->top, {"ls-files", "-z"}).text;
+  const bool has_any = std::ranges::any_of(split_records(files), [&](std::string_view it) {
+    return has_changed_beside(*hook, tree->top / it);
+  });
+  return has_any ? std::optional(*hook) : std::nullopt;
+}
+
+bool has_changed_beside(const MarkedProcess& hook, const fs::path& file) {
+  return change_time(file) / 1000 >= static_cast<std::uint64_t>(hook.started_at);
+}
+
+std::string may_have_put_aside(const MarkedProcess& hook, const std::string& what) {
+  return fill_in(
+      "A hook of Git is running (process {}), and may have put {} aside. Try again when it has "
+      "ended",
+      std::to_string(hook.id), what);
 }
 
 }  // namespace brask

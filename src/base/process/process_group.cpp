@@ -10,7 +10,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <functional>
 #include <map>
 #include <system_error>
@@ -21,6 +20,7 @@
 #include "base/files/read_file.h"
 #include "base/process/child.h"
 #include "base/text/trim.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -124,7 +124,7 @@ std::map<std::filesystem::path, std::string> files_being_written(
 
 std::vector<MarkedProcess> processes_with(const std::string& variable) {
   const std::string wanted = '\0' + variable + '=';
-  const double now = static_cast<double>(std::time(nullptr));
+  const double now = static_cast<double>(now_ms()) / 1000;
   const double since_start = std::atof(read_file("/proc/uptime").value_or("").c_str());
   const double ticks = static_cast<double>(::sysconf(_SC_CLK_TCK));
   std::vector<MarkedProcess> found;

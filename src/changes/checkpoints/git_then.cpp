@@ -130,7 +130,7 @@ void note_staged(CheckpointSnapshot& snapshot, const fs::path& top) {
 
 std::string hindrance_in_git(const CheckpointSnapshot& then) {
   if (!then.git_head) return "";
-  if (is_hook_running(then.workspace_path)) return kHookIsRunning;
+  if (const auto hook = running_hook(then.workspace_path)) return may_have_put_aside(*hook);
   CheckpointSnapshot now{.workspace_path = then.workspace_path};
   note_git(now);
   const auto has = [&](const std::string& object) {

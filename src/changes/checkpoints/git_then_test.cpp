@@ -46,7 +46,7 @@ TEST(HindranceInGit, IsWhateverGitHasBegunOrEndedSince) {
           {":", "git switch -q side", "on the branch 'main' then, and is on the branch 'side'"},
           {":", "git switch -q side; git branch -D main", "first by \"git switch -c main "},
           {":",
-           "echo 'touch begun; while [ -e begun ]; do sleep 0.01; done; exit 1' > "
+           "echo 'touch f begun; while [ -e begun ]; do sleep 0.01; done; exit 1' > "
            ".git/hooks/pre-commit; chmod +x .git/hooks/pre-commit; "
            "setsid git commit -q --allow-empty -m 4 > /dev/null 2>&1 & "
            "until [ -e begun ]; do sleep 0.01; done",

@@ -53,9 +53,9 @@ class CommittedEdits::Tree {
     for (auto& [then, files] : changed_) files = files_of(between(then));
     // Windows ask often, and this looks at all files of the tree.
     if (!texts_.empty() && !differ_) {
+      is_hook_running_ = running_hook(top_).has_value();  // before it can end
       differ_ = files_of(differences({"diff", "--no-renames", now()}));
       differ_->merge(parked_since(top_, since_ms_));
-      is_hook_running_ = is_hook_running(top_);
     }
     for (auto& [place, text] : texts_) {
       const auto moved = moved_.find(place);

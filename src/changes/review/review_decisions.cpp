@@ -234,21 +234,23 @@ void leave_unsettled(Rejection& all) {
   }
 }
 
-// Throws Failure when a file lacks some of the edits and a hook may have put these aside: they
-// would be back in a moment.
-void refuse_put_aside(const Rejection& all) {
-  std::set<fs::path> trees;
-  for (const auto& [place, file] : all.files) trees.insert(top_of(place));
-  std::erase_if(trees, [](const fs::path& it) { return it.empty() || !is_hook_running(it); });
-  if (trees.empty()) return;
-  for (const auto& [place, file] : all.files) {
-    const auto is_missing = [&](const FileMutation& it) {
-      const FileMutation again{it.path, it.after, it.before};
-      return has_any(file.present, {&again, 1}) == true;
-    };
-    if (trees.contains(top_of(place)) && std::ranges::any_of(file.edits, is_missing)) {
-      throw Failure(kHookIsRunning);
-    }
+// Files stay that somebody else has written since a hook of git began: what that has put aside
+// comes back in a moment, or finds no place any more where the edits are gone.
+void leave_put_aside(Rejection& all) {
+  std::map<fs::path, std::optional<MarkedProcess>> hooks;  // by the trees
+  for (auto& [place, file] : all.files) {
+    const std::uint64_t written = file.present.changed_at_ms;
+    const bool is_own = std::ranges::any_of(all.noted.steps, [&](const TurnStep& it) {
+      return it.file_path && it.ended_at_ms + kClockTick >= written &&
+             all.review.place_of(*it.file_path) == place;
+    });
+    const fs::path top = is_own ? fs::path() : top_of(place);
+    if (top.empty()) continue;
+    const auto [known, is_new] = hooks.try_emplace(top);
+    if (is_new) known->second = running_hook(top);
+    const auto& hook = known->second;
+    if (!hook || !has_changed_beside(*hook, place)) continue;
+    file.stays = may_have_put_aside(*hook, fill_in("changes of file '{}'", file.path));
   }
 }
 
@@ -516,7 +518,7 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
                                                                 : first->begun_at_ms);
   for (auto& [place, it] : files) it.stays = plan(it, place, all);
   if (!all.machine) {
-    refuse_put_aside(all);
+    leave_put_aside(all);
     leave_unsettled(all);
     leave_kept_elsewhere(all, edits.front()->time_ms());
   }

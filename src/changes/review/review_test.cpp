@@ -150,27 +150,37 @@ TEST_F(ReviewTest, TellsOfEditsThatACommitTakesAlong) {
   EXPECT_EQ(said("hotfix"), "") << "theirs are committed";
 }
 
-// Many put aside what isn't staged while they check a commit, and bring it back.
-TEST_F(ReviewTest, DecidesOnNothingThatAHookHasPutAside) {
+// Many put aside what isn't staged while they check a commit, and bring it back. It has to find its
+// place then: "part" has a line of the user's beside what the agent did.
+TEST_F(ReviewTest, LeavesFilesOfWhichAHookHasPutSomethingAside) {
   const auto in_shell = [&](const std::string& line) {
     const Output done = run({.program = "bash", .arguments = {"-c", line}, .directory = root});
     EXPECT_TRUE(done.status.success()) << line << done.errors;
   };
   in_shell(
-      "git init -qb main; git config user.name A; git config user.email a@b; seq 9 > f; git add f; "
-      "GIT_COMMITTER_DATE='1700000000 +0000' git commit -qm 1");
+      "git init -qb main; git config user.name A; git config user.email a@b; seq 9 | tee f > part; "
+      "git add .; GIT_COMMITTER_DATE='1700000000 +0000' git commit -qm 1");
   daemon.change("f", "agent\n2\n3\n4\n5\n6\n7\n8\n9\n");
+  in_shell("git stash -q; sed -i s/9/theirs/ f; git commit -qam 2; git stash pop -q");
+  daemon.change("part", "agent\n2\n3\n4\n5\n6\n7\n8\n9\n");
+  daemon.change("new", "agent\n");
   in_shell(
-      "git stash -q; sed -i s/9/theirs/ f; git commit -qam 2; git stash pop -q; cd .git; "
+      "git add part; sed -i '1a his' part; cd .git; "
       "echo 'git diff > .git/aside; git checkout -q .; touch .git/begun; "
       "until [ -e .git/go ]; do sleep 0.01; done; git apply .git/aside' > hooks/pre-commit; "
-      "chmod +x hooks/pre-commit; setsid git -C .. commit -q --allow-empty -m 3 > /dev/null 2>&1 & "
+      "chmod +x hooks/pre-commit; setsid git -C .. commit -qm 3 > /dev/null 2>&1 & "
       "until [ -e begun ]; do sleep 0.01; done");
-  const std::string all = "[\"" + root + "/f\"]";
-  EXPECT_EQ(daemon.call("get_session_files"), all);
-  EXPECT_THAT(daemon.call("rollback_session"), testing::StartsWith("A hook of Git is running"));
+  const auto path = [&](const char* name) { return "\"" + root + "/" + name + "\""; };
+  EXPECT_EQ(daemon.call("get_session_files"),
+            "[" + path("f") + "," + path("new") + "," + path("part") + "]");
+  EXPECT_THAT(daemon.call("rollback_session"),
+              testing::AllOf(testing::StartsWith("A hook of Git is running"),
+                             testing::HasSubstr("/f'"), testing::HasSubstr("/part'"),
+                             testing::EndsWith("What else was up for review was taken back")));
+  EXPECT_EQ(daemon.content("new"), "none");
   in_shell("touch .git/go; until [ $(git log -1 --format=%s) = 3 ]; do sleep 0.01; done");
-  EXPECT_EQ(daemon.call("rollback_session"), all);
+  EXPECT_EQ(daemon.content("part"), "agent\nhis\n2\n3\n4\n5\n6\n7\n8\n9\n");
+  EXPECT_EQ(daemon.call("rollback_session"), "[" + path("f") + "]") << "the rest is committed";
   EXPECT_EQ(daemon.content("f"), "1\n2\n3\n4\n5\n6\n7\n8\ntheirs\n");
 }
 

@@ -8,6 +8,7 @@
 
 #include "base/async/cancel.h"
 #include "base/git/parked.h"
+#include "base/git/running_hook.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
@@ -509,6 +510,9 @@ SessionRewind::Files SessionRewind::plan_files(Way& way) {
     if (!now.snapshot.checkpoint_commit) throw no_files(now.snapshot);
     files.undo = now.checkpoint_id;
     work.add_now(now.snapshot);
+    if (const auto hook = running_hook(root)) {  // it may have begun meanwhile
+      throw Failure(may_have_put_aside(*hook) + ". The conversation can go back alone");
+    }
   }
   for (const SessionHold::Span& it : way.jobs) {
     if (!it.folder_of_others.empty()) {

@@ -194,16 +194,13 @@ class Planner {
         continue;
       }
       FileMutation edit{it.after.path, *before, *after};
-      // Two edits are one if the first was still there as a whole, whatever others had changed
-      // beside it. So nothing is left of what was only put aside during a pull.
-      if (!edits.empty()) {
-        const FileMutation &last = edits.back(), again{last.path, last.after, last.before};
-        const auto first = without(edit.before, {&last, 1});
-        const auto same = first ? without(*first, {&again, 1}) : std::nullopt;
-        if (same && has_same_content(*same, edit.before)) {
-          edit.before = *first;
-          edits.pop_back();
-        }
+      // The next edit may bring back what one has put aside, as for a pull. Both are one then, which
+      // has just what else they did.
+      const auto has_last = [&](const FileState& it) { return has_any(it, {&edits.back(), 1}); };
+      if (!edits.empty() && edits.back().before.exists && has_last(edit.before) == true &&
+          has_last(edit.after) == false) {
+        edit.before = without(edit.before, {&edits.back(), 1}).value();
+        edits.pop_back();
       }
       edits.push_back(std::move(edit));
     }

@@ -127,6 +127,28 @@ TEST(RetiredWork, LeavesWhatAnotherChatHasEditedWhileACommandRan) {
   EXPECT_EQ(plan.changes[0].content(), base + "other\n");
 }
 
+// He has changed the last line between the two edits.
+TEST(RetiredWork, TakesBackNeighboursBetweenWhichTheUserWrites) {
+  const TemporaryDirectory workspace, blobs;
+  RetiredWork work{.workspace = fs::canonical(workspace.path())};
+  const auto edit = [&](std::uint64_t time, const std::string& before, const std::string& after) {
+    for (const std::string& text : {before, after}) {
+      std::ofstream(blobs / sha256_hex(text)) << text;
+      work.texts[sha256_hex(text)] = blobs / sha256_hex(text);
+    }
+    work.edits["f"].push_back({.begun_at_ms = time,
+                               .ended_at_ms = time,
+                               .before = sha256_hex(before),
+                               .after = sha256_hex(after)});
+  };
+  edit(100, "1\n2\n3\n4\n", "1\ntwo\nnew\n3\n4\n");
+  edit(200, "1\ntwo\nnew\n3\nhis 4\n", "1\ntwo\nnew\nthree\nhis 4\n");
+  std::ofstream(workspace / "f") << "1\ntwo\nnew\nhis\nthree\nhis 4\n";
+  const RestorePlan plan = plan_restore(work);
+  ASSERT_EQ(plan.changes.size(), 1u);
+  EXPECT_EQ(plan.changes[0].content(), "1\n2\nhis\n3\nhis 4\n");
+}
+
 // As on a machine that wakes up. The times may be in order all the same.
 TEST(RetiredWork, KnowsNotWhoWasAtWorkOnceTheClockWasPutBack) {
   for (const bool was_put : {false, true}) {

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <memory>
 
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/sparse_files.h"
@@ -17,12 +18,20 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-std::map<std::string_view, std::string> uncommitted_at(const CheckpointSnapshot& moment) {
-  std::map<std::string_view, std::string> digests;
-  for (const CheckpointFileRecord& it : moment.files) {
-    if (it.sha256 && it.mode != CheckpointFileRecord::kLink) digests.emplace(it.path, *it.sha256);
+ExpectFile expect_as_of(const CheckpointSnapshot& now) {
+  std::map<std::string, std::string> uncommitted;  // digests
+  for (const CheckpointFileRecord& it : now.files) {
+    const bool is_file = it.sha256 && it.mode != CheckpointFileRecord::kLink;
+    if (is_file) uncommitted.emplace(it.path, *it.sha256);
   }
-  return digests;
+  return
+      [uncommitted, workspace = fs::path(now.workspace_path),
+       latest = now.whole_until() + kClockTick](const std::string& path, const std::string& held) {
+        const auto known = uncommitted.find(path);
+        const bool is_same = known == uncommitted.end() ? change_time(workspace / path) <= latest
+                                                        : known->second == held;
+        return [=](const fs::path& old) { return is_same && digest_at(old) == held; };
+      };
 }
 
 CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointSnapshot& then,
@@ -40,7 +49,7 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
   const auto scratch = std::make_shared<const TemporaryDirectory>();
   const FilesOfThen known = files_of_then(then, only, scratch->path());
   const auto sparse = then.committed() ? sparse_files(workspace, *then.committed()) : FilePaths();
-  const auto captured = uncommitted_at(now);
+  const auto expect = expect_as_of(now);
   std::ranges::set_intersection(known.ignored, kept,
                                 std::inserter(files.ignored, files.ignored.end()));
   for (const auto& [path, old] : known.states) {
@@ -59,11 +68,7 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
     }
     // One that is in no checkpoint of now nobody could bring back.
     if (here.exists && !is_kept) continue;
-    const auto now_held = captured.find(path);
-    FileChange change{
-        .path = place,
-        .is_expected = expect_digest(now_held == captured.end() ? held : now_held->second),
-        .replaces_others = true};
+    FileChange change{.path = place, .is_expected = expect(path, held), .replaces_others = true};
     if (old.link) {
       change.is_link = true;
       change.content = [old] { return *old.link; };

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
-#include <string_view>
 
 #include "changes/checkpoints/checkpoint_records.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -18,9 +18,12 @@ struct CheckpointFiles {
   FilePaths ignored;  // new ones that git was to ignore then, which nobody removes for that
 };
 
-// What files held at that moment, as digest_of() has it, if they weren't as their commit had them.
-// Whoever changes them right after it expects that, so nothing is lost that was saved meanwhile.
-std::map<std::string_view, std::string> uncommitted_at(const CheckpointSnapshot& moment);
+// For whoever changes files right after that moment: takes a path there and the digest of what was
+// found, and expects that, if it's what the moment has. So nothing is lost that was saved
+// meanwhile.
+using ExpectFile = std::function<decltype(FileChange::is_expected)(const std::string& path,
+                                                                   const std::string& held)>;
+ExpectFile expect_as_of(const CheckpointSnapshot& now);
 
 // What brings the files `only` back to the checkpoint `then`. `now` is a checkpoint of this very
 // moment, and what it lacks is never touched: files of which the result says nothing can't be

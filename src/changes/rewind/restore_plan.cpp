@@ -47,7 +47,7 @@ std::set<std::string> files_below(const fs::path& folder) {
 class Planner {
  public:
   explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work, &programs_)) {
-    if (!work.moments.empty()) uncommitted_ = uncommitted_at(work.moments.back());
+    if (!work.moments.empty()) expect_ = expect_as_of(work.moments.back());
   }
 
   RestorePlan plan() {
@@ -226,7 +226,7 @@ class Planner {
                       .content = [text = *rest->content] { return text; },
                       .executable = (rest->mode.value_or(0) & S_IXUSR) != 0,
                       .mode = rest->mode};
-    if (home == now) change.is_expected = expect_digest(digest_of(present));
+    if (home == now) change.is_expected = expect_(now, digest_of(present));
     changes_.insert_or_assign(home, std::move(change));
   }
 
@@ -257,14 +257,10 @@ class Planner {
     return state == known.end() ? std::nullopt : std::optional(state->second);
   }
 
-  auto expect_same(const std::string& path) const {
-    const auto known = uncommitted_.find(path);
-    return expect_digest(known == uncommitted_.end() ? digest_at(work_.workspace / path)
-                                                     : known->second);
-  }
   void remove(const std::string& path) {
+    const fs::path place = work_.workspace / path;
     changes_.emplace(path,
-                     FileChange{.path = work_.workspace / path, .is_expected = expect_same(path)});
+                     FileChange{.path = place, .is_expected = expect_(path, digest_at(place))});
   }
 
   // Gives a file what it was then. False when nobody has that.
@@ -284,7 +280,7 @@ class Planner {
     FileChange change{.path = place};
     if (is_here && !is_folder(place)) {
       change.replaces_others = true;  // a link
-      change.is_expected = expect_same(path);
+      change.is_expected = expect_(path, digest_at(place));
     }
     constexpr std::string_view kLink = "-> ";
     if (then.text.starts_with(kLink)) {
@@ -503,7 +499,8 @@ class Planner {
   const RetiredWork& work_;
   Programs programs_;
   std::vector<FilePast> pasts_;
-  std::map<std::string_view, std::string> uncommitted_;  // now
+  // Where there are no checkpoints nobody knows more than what was found.
+  ExpectFile expect_ = [](const auto&, const auto& held) { return expect_digest(held); };
   std::set<std::string> own_;  // places of files that nobody else has changed
   std::map<std::string, std::string> odd_modes_;
   std::map<std::string, std::string> moved_;  // where files go back to, and where they are

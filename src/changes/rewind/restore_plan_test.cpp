@@ -392,24 +392,28 @@ TEST_F(Restore, LeavesWhatWasSavedRightBeforeACommand) {
   }
 }
 
-// The last checkpoint hasn't got it.
+// The last checkpoint hasn't got it, whether that has the file or its commit does.
 TEST_F(Restore, LeavesWhatIsSavedRightBeforeTheFilesGoBack) {
-  const TemporaryDirectory blobs;
-  std::ofstream(blobs / "before") << "1\n";
-  work.write("f", "1\n");
-  work.commit();
-  const auto then = capture("then");
-  work.write("f", "1\nagent\n");
-  const std::uint64_t edited = change_time(work / "f");
-  RetiredWork done = since(then);
-  done.edits["f"] = {{.begun_at_ms = edited,
-                      .ended_at_ms = edited,
-                      .before = digest_at(blobs / "before"),
-                      .after = digest_at(work / "f")}};
-  done.texts[digest_at(blobs / "before")] = blobs / "before";
-  work.write("f", "1\nagent\nuser\n");
-  apply(plan_restore(done));
-  EXPECT_EQ(read_file(work / "f"), "1\nagent\nuser\n");
+  for (const bool is_committed : {false, true}) {
+    const TemporaryDirectory blobs;
+    std::ofstream(blobs / "before") << "1\n";
+    work.write("f", "1\n");
+    work.commit();
+    const auto then = capture("then");
+    work.write("f", "1\nagent\n");
+    const std::uint64_t edited = change_time(work / "f");
+    if (is_committed) work.commit();
+    RetiredWork done = since(then);
+    done.edits["f"] = {{.begun_at_ms = edited,
+                        .ended_at_ms = edited,
+                        .before = digest_at(blobs / "before"),
+                        .after = digest_at(work / "f")}};
+    done.texts[digest_at(blobs / "before")] = blobs / "before";
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
+    work.write("f", "1\nagent\nuser\n");
+    apply(plan_restore(done));
+    EXPECT_EQ(read_file(work / "f"), "1\nagent\nuser\n") << is_committed;
+  }
 }
 
 // A command has deleted it while the user was typing in a terminal, so no edit tells of that.

@@ -85,8 +85,8 @@ class Bringing {
   Bringing(const Bringing&) = delete;
   ~Bringing() {
     const CancelShield shield;
-    git_.let_others_in();  // who takes edits back has the records, and waits for the files
     writing_.reset();
+    git_.let_others_in();  // who takes edits back has the records, and waits for the files
     attempt("changes", "Nobody notes what git has brought", [&] {
       add({"--cached", head_.value_or("--")});
       routing_.note_taking({files_.begin(), files_.end()});

@@ -1,16 +1,20 @@
 #include "changes/review/left_in_stash.h"
 
+#include <algorithm>
+
 #include "base/git/parked.h"
+#include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
 
-std::map<std::string, std::string> changed_stash(const CheckpointSnapshot& then) {
+std::map<std::string, std::string> changed_stash(
+    const CheckpointSnapshot& then, const std::function<bool(const std::string& path)>& is_meant) {
   std::map<std::string, std::string> reasons;
   if (!then.parked) return reasons;  // nobody has looked
   const Parked all = parked_in(then.workspace_path);
   const auto message = [](const std::string& entry) { return entry.substr(entry.find('\t') + 1); };
-  for (const std::string& it : without_parked(*then.parked, all)) {
+  for (const std::string& it : is_meant ? Parked() : without_parked(*then.parked, all)) {
     reasons.emplace("git stash: " + message(it),
                     fill_in("It was taken from there. \"git stash store {}\" parks it again",
                             parked_commit(it)));
@@ -19,6 +23,12 @@ std::map<std::string, std::string> changed_stash(const CheckpointSnapshot& then)
     if (without_parked({all[at]}, *then.parked).empty()) continue;
     // It may be the user's, or have what is nowhere else, such as ignored files.
     const std::string entry = fill_in("stash@{{}}", all.size() - 1 - at);
+    if (is_meant) {
+      const Output files = run_git(then.workspace_path, {"stash", "show", "--include-untracked",
+                                                         "--name-only", "-z", entry});
+      const auto names = split_records(files.text);
+      if (std::ranges::none_of(names, [&](auto it) { return is_meant(std::string(it)); })) continue;
+    }
     reasons.emplace(fill_in("git {}: {}", entry, message(all[at])),
                     fill_in("It was parked meanwhile, and is still there. \"git stash apply {}\" "
                             "brings what it has",

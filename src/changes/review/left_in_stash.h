@@ -2,6 +2,7 @@
 // that says how the user gets back there.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 
@@ -9,7 +10,10 @@
 
 namespace brask {
 
-// What was taken from the stash since then, or put there, with the line for git that helps.
-std::map<std::string, std::string> changed_stash(const CheckpointSnapshot& then);
+// What was taken from the stash since then, or put there, with the line for git that helps. With
+// `is_meant` just what was put there and has any such file.
+std::map<std::string, std::string> changed_stash(
+    const CheckpointSnapshot& then,
+    const std::function<bool(const std::string& path)>& is_meant = nullptr);
 
 }  // namespace brask

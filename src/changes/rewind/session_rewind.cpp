@@ -313,6 +313,11 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     attempt("changes", "Not all is parked again",
             [&] { park_again(then.workspace_path, taken_from_stash(then, files.work)); });
     files.plan.left.merge(changed_stash(then));
+  } else if (with_files && way.checkpoint) {
+    // The user may have parked the edits.
+    files.plan.left.merge(changed_stash(way.checkpoint->snapshot, [&](const std::string& path) {
+      return files.work.edits.contains(path);
+    }));
   }
   const auto back = carry_out(std::move(plan), std::move(files), request.is_strict, done);
   if (done.stuck) return done;

@@ -535,7 +535,8 @@ TEST_F(RollbackTest, BringsBackWhatWasParked) {
   }
 }
 
-// Git wouldn't write over a file that is back.
+// Git wouldn't write over a file that is back. He hears where the edits are, and nothing of what
+// else he has there.
 TEST_F(RollbackTest, LeavesWhatTheUserHasPutAsideToHisStash) {
   capture(0, TurnCheckpointBoundary::before_turn);
   for (const std::string name : {"part/file", "part/new"}) {
@@ -546,10 +547,13 @@ TEST_F(RollbackTest, LeavesWhatTheUserHasPutAsideToHisStash) {
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   work.write("part/new", "agent's\nand his");
-  work.git({"-c", "user.name=A", "-c", "user.email=a@b", "stash", "-q", "-u"});
+  work.git({"stash", "-q", "-u"});
+  work.write("his", "his");
+  work.git({"stash", "-q", "-u"});
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(done["restoredFiles"], JsonArray()) << write_json(done);
-  work.git({"stash", "pop", "-q"});
+  EXPECT_THAT(write_json(done["unrestoredFiles"]), testing::StartsWith("[\"git stash@{1}: "));
+  work.git({"stash", "pop", "-q", "stash@{1}"});
   EXPECT_EQ(read_file(work / "part/new"), "agent's\nand his");
 }
 

@@ -32,6 +32,7 @@ std::string text_of(const ShellCommand& command) {
 struct SortedWords {
   std::set<std::string> options = {};
   std::vector<std::string> others = {};
+  bool is_exact = true;  // no star stands right behind an option, as in "python3 -c*"
 };
 
 // Of a pattern as well, which may end with a star. Behind "--", and behind more others than `most`,
@@ -45,6 +46,7 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
   auto& options = sorted.options;
   for (const ShellWord& word : command.words) {
     std::string name = word.text, letters;
+    sorted.is_exact &= !name.starts_with('-') || !name.ends_with('*');
     const bool is_behind = sorted.others.size() > most || options.contains("--");
     if (is_behind || !RE2::FullMatch(name, kOption)) {
       sorted.others.push_back(name);
@@ -67,7 +69,8 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
 
 // Whether the options of a pattern stand anywhere in a command that begins with its other words.
 bool has_options_of(const SortedWords& pattern, const ShellCommand& command) {
-  const bool is_its_program = !pattern.others.empty() && pattern.others[0] == command.words[0].text;
+  const bool is_its_program =
+      !pattern.others.empty() && matches_wildcard(pattern.others[0], command.words[0].text);
   if (!is_its_program || pattern.options.empty()) return false;
   // In "python3 a.py -c b", "docker run a b -v" and "git switch -c a" the option is for what runs
   // there, or for the subcommand.
@@ -75,8 +78,9 @@ bool has_options_of(const SortedWords& pattern, const ShellCommand& command) {
   const std::string others = joined(pattern.others, " ") + " ";
   const ProgramRow* const row = find_row(program_name(command));
   const bool hands_on =
-      RE2::FullMatch(others, kHandsOn) ||
-      (row && (row->words == "!gt" || row->words.find_first_of("Cx") != row->words.npos));
+      !pattern.is_exact &&
+      (RE2::FullMatch(others, kHandsOn) ||
+       (row && (row->words == "!gt" || row->words.find_first_of("Cx") != row->words.npos)));
   const SortedWords words =
       sorted_words(command, hands_on ? pattern.others.size() : std::string::npos);
   return matches_wildcard(others + "*", joined(words.others, " ") + " ") &&

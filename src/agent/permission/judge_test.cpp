@@ -699,7 +699,8 @@ TEST_F(JudgeTest, KeepsWhatNobodyMayWriteFromLinesThatNameIt) {
            {"mv dist old", 'y'},
            {"rm -f .git/index.lock", 'y'},
            {"find . -name cache -exec rm -rf {} +", 'y'},
-           {"git pull", 'y'}}) {
+           {"git pull", 'y'},
+           {"git pull . theirs", 'n'}}) {
     EXPECT_EQ(run(line).back(), expected) << line;
   }
   rules = {{{"Delete", "**", ask}}};

@@ -562,8 +562,12 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       for (const path& file : cleared.written) {
         if (!found && from_writing.hold(file)) found = file;
       }
-      // A pull might replace any ignored file, and hardly ever does.
-      const bool only_might = git->subcommand() == "pull" && !from_removing.note_unsure;
+      // A pull might replace any ignored file, and hardly ever does. One from a folder brings what
+      // an agent may have put there for that.
+      const bool is_from_here = std::ranges::any_of(
+          git->command.words, [](const ShellWord& it) { return it.text.find_first_of("./") == 0; });
+      const bool only_might =
+          git->subcommand() == "pull" && !is_from_here && !from_removing.note_unsure;
       for (const path& file : cleared.removed) {
         if (!found && !only_might && from_removing.hold(file)) found = file;
       }

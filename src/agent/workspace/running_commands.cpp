@@ -86,7 +86,7 @@ std::vector<RunningCommand> running_commands() {
     std::ranges::replace(line, '\0', ' ');
     command->line = to_utf8(trim(line_run_by(line)));
     command->directory = to_utf8(link_of(place, "cwd").native());
-    command->started_at = started_at;
+    command->started_at = static_cast<std::int64_t>(started_at);
     command->output = link_of(place, "fd/1");
     all.push_back(*std::move(command));
   }

@@ -8,6 +8,7 @@
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
@@ -25,7 +26,7 @@ bool names_hook(std::string_view word) {
 
 }  // namespace
 
-std::optional<MarkedProcess> running_hook(const fs::path& inside) {
+std::optional<RunningHook> running_hook(const fs::path& inside) {
   const auto tree = git_around(inside);
   if (!tree) return std::nullopt;
   // Git names that to all that it starts.
@@ -43,22 +44,26 @@ std::optional<MarkedProcess> running_hook(const fs::path& inside) {
     return there && there->top == tree->top;
   });
   if (hook == all.end()) return std::nullopt;
-  const std::string files = run_git(tree->top, {"ls-files", "-z"}).text;
-  const bool has_any = std::ranges::any_of(split_records(files), [&](std::string_view it) {
-    return has_changed_beside(*hook, tree->top / it);
-  });
-  return has_any ? std::optional(*hook) : std::nullopt;
+  // Who writes a file meanwhile makes it differ from the index.
+  const std::string all_files = run_git(tree->top, {"ls-files", "-z"}).text;
+  const std::string others =
+      run_git(tree->top, plain_diff({"--name-only", "-z", "--no-renames"})).text;
+  const auto names = split_records(others);
+  const std::set<std::string_view> differ(names.begin(), names.end());
+  RunningHook found{.process = hook->id};
+  for (const std::string_view it : split_records(all_files)) {
+    const fs::path file = tree->top / it;
+    const bool has_changed = static_cast<double>(change_time(file)) >= hook->started_at * 1000;
+    if (has_changed && !differ.contains(it)) found.put_aside.insert(file);
+  }
+  return found.put_aside.empty() ? std::nullopt : std::optional(std::move(found));
 }
 
-bool has_changed_beside(const MarkedProcess& hook, const fs::path& file) {
-  return change_time(file) / 1000 >= static_cast<std::uint64_t>(hook.started_at);
-}
-
-std::string may_have_put_aside(const MarkedProcess& hook, const std::string& what) {
+std::string may_have_put_aside(const RunningHook& hook, const std::string& what) {
   return fill_in(
       "A hook of Git is running (process {}), and may have put {} aside. Try again when it has "
       "ended",
-      std::to_string(hook.id), what);
+      std::to_string(hook.process), what);
 }
 
 }  // namespace brask

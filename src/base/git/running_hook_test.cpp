@@ -17,7 +17,7 @@ TEST(RunningHook, IsOneThatMayHavePutSomethingAside) {
   work.write("f", "1\n");
   work.commit();
   in_shell("git config user.name A; git config user.email a@b");
-  sleep_for(std::chrono::milliseconds(1100));  // only the second is known in which a program began
+  sleep_for(std::chrono::milliseconds(100));
   struct Case {
     std::string command, hook, does;
     bool is_meant;
@@ -26,7 +26,10 @@ TEST(RunningHook, IsOneThatMayHavePutSomethingAside) {
   const std::string push = "setsid git push . HEAD:refs/heads/new > /dev/null 2>&1";
   for (const auto& it : std::vector<Case>{
            {commit + " &", "pre-commit", "eval \"$wait\"", false},
-           {commit + " &", "pre-commit", "touch f; eval \"$wait\"", true},
+           {commit + " &", "pre-commit", "sleep 0.05; touch f; eval \"$wait\"", true},
+           // He goes on writing while it tests.
+           {commit + " &", "pre-commit",
+            "sleep 0.05; echo 2 >> f; eval \"$wait\"; git checkout -q f", false},
            // It has ended, and left something running.
            {commit, "pre-commit", "touch f; eval \"$wait\" &", false},
            {push + " &", "pre-push", "touch f; eval \"$wait\"", false},

@@ -136,8 +136,8 @@ std::vector<MarkedProcess> processes_with(const std::string& variable) {
     const auto status = at == all.npos ? std::nullopt : status_of(entry);
     if (!status || !status->alive()) continue;
     const double started = now - since_start + static_cast<double>(status->started) / ticks;
-    found.push_back({id, status->parent, status->session, all.c_str() + at + wanted.size(),
-                     static_cast<std::int64_t>(started)});
+    found.push_back(
+        {id, status->parent, status->session, all.c_str() + at + wanted.size(), started});
   }
   std::ranges::stable_sort(found, {}, &MarkedProcess::started_at);
   return found;
@@ -165,7 +165,7 @@ std::optional<std::int64_t> end_marked(const std::string& variable,
       if (all.empty()) break;
     }
   }
-  return begun.front().started_at;
+  return static_cast<std::int64_t>(begun.front().started_at);
 }
 
 bool is_alive(pid_t process) {

@@ -45,7 +45,7 @@ struct MarkedProcess {
   pid_t parent = 0;
   pid_t session = 0;
   std::string value;
-  std::int64_t started_at = 0;  // Unix time in seconds
+  double started_at = 0;  // Unix time in seconds, to some 20 ms
 };
 std::vector<MarkedProcess> processes_with(const std::string& variable);
 

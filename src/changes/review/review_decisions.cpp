@@ -234,22 +234,16 @@ void leave_unsettled(Rejection& all) {
   }
 }
 
-// Files stay that somebody else has written since a hook of git began: what that has put aside
-// comes back in a moment, or finds no place any more where the edits are gone.
+// Files stay that a hook of git may have put aside: their edits come back in a moment.
 void leave_put_aside(Rejection& all) {
-  std::map<fs::path, std::optional<MarkedProcess>> hooks;  // by the trees
+  std::map<fs::path, std::optional<RunningHook>> hooks;  // by the trees
   for (auto& [place, file] : all.files) {
-    const std::uint64_t written = file.present.changed_at_ms;
-    const bool is_own = std::ranges::any_of(all.noted.steps, [&](const TurnStep& it) {
-      return it.file_path && it.ended_at_ms + kClockTick >= written &&
-             all.review.place_of(*it.file_path) == place;
-    });
-    const fs::path top = is_own ? fs::path() : top_of(place);
+    const fs::path top = top_of(place);
     if (top.empty()) continue;
     const auto [known, is_new] = hooks.try_emplace(top);
     if (is_new) known->second = running_hook(top);
     const auto& hook = known->second;
-    if (!hook || !has_changed_beside(*hook, place)) continue;
+    if (!hook || !hook->put_aside.contains(place)) continue;
     file.stays = may_have_put_aside(*hook, fill_in("changes of file '{}'", file.path));
   }
 }

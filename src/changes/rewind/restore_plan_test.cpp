@@ -611,7 +611,7 @@ TEST_F(Restore, NamesWhatACommandHasWrittenRightBeforeTheUserHasSaved) {
 }
 
 // As a formatter does that runs before each commit. Without a checkpoint from right before it may
-// be what the user had saved.
+// be what the user had saved, and so may what somebody has committed since.
 TEST_F(Restore, TakesWhatACommandHasWrittenAndCommittedAtOnceForItsOwn) {
   work.write("f", "1\n");
   work.commit();
@@ -619,12 +619,19 @@ TEST_F(Restore, TakesWhatACommandHasWrittenAndCommittedAtOnceForItsOwn) {
   sleep_for(std::chrono::milliseconds(4 * kClockTick));
   work.write("f", "2\n");
   work.commit();
-  RetiredWork done = since(then);
-  const std::uint64_t end = done.moments.back().captured_at_ms;
-  for (const bool is_unkept : {false, true}) {
+  const std::uint64_t end = change_time_from_now();
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));  // the next checkpoint comes later
+  const auto count_his = [&](bool is_unkept) {
+    RetiredWork done = since(then);
     done.unseen = {{.begin = end - 1, .end = end, .is_unkept = is_unkept}};
-    EXPECT_EQ(perhaps_his(plan_restore(done).perhaps_his, done.unseen).size(), is_unkept ? 1u : 0u);
-  }
+    return perhaps_his(plan_restore(done).perhaps_his, done.unseen).size();
+  };
+  EXPECT_EQ(count_his(false), 0u);
+  EXPECT_EQ(count_his(true), 1u);
+  in_shell(
+      "echo 3 > f; export GIT_COMMITTER_DATE=\"@$(($(date +%s) + 2)) +0000\"; "
+      "git -c user.name=A -c user.email=a@b commit -qam His");
+  EXPECT_EQ(count_his(false), 1u);
 }
 
 // What he has staged is his. But nobody has seen the file between the command and that.

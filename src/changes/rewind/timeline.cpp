@@ -480,13 +480,8 @@ class Timeline {
         return;
       }
       if (whose == Whose::turns) {
-        // Of what is committed no checkpoint tells when it was written. The user may have saved it
-        // right before the tool that has committed it, if nobody has looked in between.
-        const auto may_hide_older = [&](const ToolSpan& it) {
-          return it.is_unkept && since < it.begin && it.begin < at;
-        };
-        std::uint64_t written = next.written_at_ms;
-        if (written == 0 && std::ranges::none_of(work_.unseen, may_hide_older)) written = at;
+        const std::uint64_t written =
+            next.written_at_ms > 0 ? next.written_at_ms : committed_at(next, since, at);
         row.past.perhaps_his.push_back({next.path, std::min(written, at)});
       }
     }
@@ -494,6 +489,22 @@ class Timeline {
                      .after = next,
                      .whose = *doubt ? Whose::unclear : whose,
                      .why = *doubt ? doubt : by.why});
+  }
+
+  // No checkpoint tells when a file was written that is as its commit has it, or that is gone. It
+  // was by the end of the last tool, unless somebody has committed anything since. 0 where the user
+  // may have saved it right before a tool that has committed it, and nobody has looked in between.
+  std::uint64_t committed_at(const FileThen& next, std::uint64_t since, std::uint64_t at) const {
+    std::uint64_t end = 0;
+    for (const ToolSpan& it : work_.unseen) {
+      if (it.begin >= at || it.end <= since) continue;
+      if (it.is_unkept && since < it.begin) return 0;
+      end = std::max(end, it.end);
+    }
+    const bool is_known =
+        end > 0 && next.moment && !history_.is_empty() &&
+        history_.commit_at(end / 1000 + 1) == work_.moments[*next.moment].git_head;
+    return is_known ? end : at;
   }
 
   // Whose doing it is that a file has become `next`, where nobody has that on record: by who was at

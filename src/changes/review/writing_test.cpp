@@ -266,7 +266,7 @@ TEST_F(WritingTest, NotesNothingOfWhatAnotherChatHasWritten) {
 TEST_F(WritingTest, KnowsAFileThatIsCalledNew) {
   for (const bool is_fresh : {true, false}) {
     write("f", "old");
-    if (!is_fresh) sleep_for(std::chrono::milliseconds(20));
+    if (!is_fresh) sleep_for(std::chrono::milliseconds(2 * kClockTick));
     for (const char* text : {"one", "two"}) {
       const auto watch = begin("Write");
       watch->name("f");
@@ -295,7 +295,7 @@ TEST_F(WritingTest, KnowsWhatWasDoneLongBeforeItWasHeardOf) {
   const std::string old = "x\n1\nx\n2\n3\n4\n";
   beginning = {{"f", old}, {"gone", old}};
   write("f", "x\n1\nx\nx\n3\n4\n");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   begin("Edit")->end({{"f", "2\n", "x\n"}});
   begin("Delete")->name("gone");
   EXPECT_EQ(reject("f"), old);
@@ -451,7 +451,7 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
       watch->name("f");
       write("f", edited);
     }
-    const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
+    const auto pause = [] { sleep_for(std::chrono::milliseconds(2 * kClockTick)); };
     {
       const auto command = begin("ExecCommand");
       pause();
@@ -592,7 +592,7 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
   }
   write("users", "text\n");
   // What is known of the index then doesn't hold for the next.
-  sleep_for(std::chrono::milliseconds(50));
+  sleep_for(std::chrono::milliseconds(5 * kClockTick));
   EXPECT_EQ(reject("unstaged"), "old\n");
   git({"add", "-A"});
   EXPECT_EQ(reject("edited") + reject("gone") + reject("new"), "old\nold\nnone");
@@ -933,6 +933,7 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
         const auto command = is_by_agent ? begin("ExecCommand", chat) : nullptr;
         in_shell(line);
       }
+      pause();  // nobody decides at once
       const std::string all = "for f in $(find * -type f | sort); do printf $f=; cat $f; done";
       const std::string before = in_shell(all);
       OpenReview review = reviews.open(scope);
@@ -1010,6 +1011,7 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
           in_shell(step);
         }
       }
+      sleep_for(std::chrono::milliseconds(3 * kClockTick));  // nobody decides at once
       const std::string all = "tail -n +1 $(ls) < /dev/null", before = in_shell(all);
       OpenReview review = reviews.open(scope);
       const Rejected rejected = reject_session(review, chat, false);

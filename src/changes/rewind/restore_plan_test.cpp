@@ -785,7 +785,7 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
       return std::vector<std::string>{"data/kept.db"};
     };
     CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     const auto then = checkpoints.create(moment, work.path());
     in_shell(it.command);
     moment.boundary = TurnCheckpointBoundary::after_turn;
@@ -956,20 +956,21 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     const std::string files = in_shell(look), index = in_shell(staged);
     const auto then = capture("then");
     std::map<std::string, std::vector<TurnStep>> edits;
-    std::uint64_t edited_at = then.captured_at_ms;
+    std::uint64_t begin = then.captured_at_ms;
     if (!fs::exists(work / "docs/new")) {
       work.write("docs/new", "2");
-      edited_at = change_time(work / "docs/new") + kClockTick;
+      const std::uint64_t edited_at = change_time(work / "docs/new") + kClockTick;
       edits["docs/new"].push_back({.begun_at_ms = edited_at,
                                    .ended_at_ms = edited_at,
                                    .after = digest_at(work / "docs/new")});
+      sleep_for(std::chrono::milliseconds(4 * kClockTick));
+      begin = edited_at + 2 * kClockTick;
     }
-    sleep_for(std::chrono::milliseconds(20));
     in_shell(command);
     const auto now = capture("now");
     RetiredWork done{.workspace = work.path(),
                      .moments = {then},
-                     .unseen = {{edited_at + 2 * kClockTick, now.captured_at_ms}},
+                     .unseen = {{begin, now.captured_at_ms}},
                      .edits = edits};
     done.add_now(now);
     RestorePlan plan = plan_restore(done);
@@ -987,7 +988,7 @@ TEST_F(Restore, StagesAgainWhatACommitHasLeftOut) {
   work.git({"add", "prices"});
   work.write("prices", "later");
   const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   work.git({"reset", "-q"});
   work.write("page", "2");
   work.git({"commit", "-q", "-m", "2", "page"});
@@ -1004,7 +1005,7 @@ TEST_F(Restore, StagesNoDeletionOfAFileThatIsBack) {
   RetiredWork done{.workspace = work.path(), .moments = {capture("then")}};
   work.git({"rm", "-q", "f"});
   done.moments.push_back(capture("removed"));
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   const std::uint64_t begin = change_time_from_now();
   work.git({"reset", "-q"});
   done.moments.push_back(capture("reset"));
@@ -1036,7 +1037,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
                             .before = before,
                             .after = digest_of(look(work / name))});
   };
-  const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(2 * kClockTick)); };
   edit("edited", "two\n");
   edit("shared", "two\n");
   edit("at_once", "two\n");
@@ -1109,7 +1110,7 @@ TEST_F(Restore, WritesNothingBehindALinkThatStays) {
     fs::remove_all(work / "folder");
     fs::create_directory_symlink(target, work / "folder");
   };
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   link_to(data.path());
   limits.all_since = then.captured_at_ms;
   const RestorePlan plan = plan_restore(since(then));
@@ -1123,7 +1124,7 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   for (const char* name : {"old", "reset"}) work.write(name, "before\n");
   work.commit();
   const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   std::map<std::string, std::vector<TurnStep>> saves;
   for (const char* name : {"new", "old", "reset"}) {
     const std::string before = digest_at(work / name);
@@ -1134,7 +1135,7 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
                     .before = before,
                     .after = digest_at(work / name)}};
   }
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   for (const char* name : {"new", "old"}) fs::remove(work / name);
   work.git({"checkout", "--", "reset"});
   RetiredWork done = since(then);
@@ -1347,7 +1348,7 @@ TEST_F(Restore, TellsWhichBranchesCommandsHaveChanged) {
         "git branch brask/done; git switch -q main");
     trust(work.path());
     const auto then = capture("then");
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     in_shell(command);
     std::string all;
     const RetiredWork done = since(then);
@@ -1367,7 +1368,7 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
   };
   const auto in_shell = [&](const std::string& line) {
     Restore::in_shell(line);
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
   };
   const std::string others = "sed -i 's/1/1his/; /key/d' ";
   for (const auto& it : std::vector<Case>{
@@ -1398,7 +1399,7 @@ TEST_F(Restore, LeavesFilesThatOthersHaveMovedSince) {
     const auto then = capture("then");
     in_shell(it.command);
     const std::uint64_t end = change_time_from_now();
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     const auto done = capture("done");
     in_shell(it.meanwhile);
     RetiredWork past{.workspace = work.path(),
@@ -1486,11 +1487,11 @@ TEST_F(Restore, BringsBackWhatTheUserHasParkedBesideACommand) {
 TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
   for (const char* name : {"free", "taken"}) work.write(name, std::string(name) + " before\n");
   const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   fs::create_directory(work / "new");
   for (const char* name : {"free", "taken"}) fs::rename(work / name, work / "new" / name);
   const auto after = capture("after");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   work.write("taken", "by the user\n");
   const RestorePlan plan = plan_restore({.workspace = work.path(),
                                          .moments = {then, after, capture("now")},
@@ -1506,15 +1507,15 @@ TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
 // Another chat has edited the file right before a command moved it.
 TEST_F(Restore, LeavesAMovedFileOnlyWhereItWas) {
   work.write("docs/f", "before\n");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   TurnStep edit{.found_at_ms = change_time(work / "docs/f"), .before = digest_at(work / "docs/f")};
   work.write("docs/f", "edited\n");
   edit.begun_at_ms = edit.ended_at_ms = change_time(work / "docs/f");
   edit.after = digest_at(work / "docs/f");
   std::ofstream(data / "edited") << "edited\n";
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   fs::rename(work / "docs", work / "texts");
   RetiredWork done = since(then);
   done.others["docs/f"] = {edit};
@@ -1530,7 +1531,7 @@ TEST_F(Restore, BringsBackOrKeepsWhatWasMovedOutOfAnIgnoredFolder) {
   work.write("photos/1.jpg", "the only one");
   work.write("photos/2.jpg", std::string(200, 'x'));
   limits.untracked_file = 100;
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   const auto then = capture("then");
   fs::rename(work / "photos", work / "album");
   work.write("album/index", "made by the command");
@@ -1543,14 +1544,14 @@ TEST_F(Restore, BringsBackOrKeepsWhatWasMovedOutOfAnIgnoredFolder) {
 TEST_F(Restore, KeepsWhatTheUserHasPutIntoAFolderThatMoves) {
   work.write("drafts/a", "1");
   work.commit();
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   work.write("drafts/his", "saved here");
   const auto saved = change_time(work / "drafts/his");
   const std::vector<TurnStep> step = {
       {.begun_at_ms = saved, .ended_at_ms = saved, .after = digest_at(work / "drafts/his")}};
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   fs::rename(work / "drafts", work / "old");
   work.write("old/index", "made by the command");
   RetiredWork done = since(then);
@@ -1564,7 +1565,7 @@ TEST_F(Restore, KeepsWhatTheUserHasPutIntoAFolderThatMoves) {
 TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
   work.write("f", "before\n");
   const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   fs::remove(work / "f");
   work.write("f/new", "by the command\n");
   const auto done = capture("done");

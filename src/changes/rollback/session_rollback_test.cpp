@@ -254,7 +254,7 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   };
   work.write(".gitignore", "data");
   work.write("data/orders", "all");
-  sleep_for(std::chrono::milliseconds(50));
+  sleep_for(std::chrono::milliseconds(5 * kClockTick));
   capture(0, TurnCheckpointBoundary::before_turn);
   work.write("part/file", "1");
   record(0, {"part/file", {true, false, "0"}, {true, false, "1"}});
@@ -264,7 +264,7 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   work.write("built", "1");
   work.write("data/orders", "none");
   jobs[0].end_ms = now();
-  sleep_for(std::chrono::milliseconds(50));
+  sleep_for(std::chrono::milliseconds(5 * kClockTick));
   work.write("users", "1");
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
@@ -286,7 +286,7 @@ TEST_F(RollbackTest, EndsNoJobWhereItRefuses) {
 
 // It's a command like any other. Another chat's job writes its results one by one, and goes on.
 TEST_F(RollbackTest, TakesBackWhatAJobHasDoneThatHasEndedAndNothingOfOthers) {
-  const auto pause = [] { sleep_for(std::chrono::milliseconds(50)); };
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(5 * kClockTick)); };
   const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
   work.write(".gitignore", "data");
   work.write("data/orders", "all");
@@ -481,7 +481,7 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   work.write("accepted", "user\n" + edited);
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "accepted"), "user\n" + base);
@@ -661,7 +661,7 @@ TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
   }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   fs::rename(work / "part", work / "moved");
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "moved/file"), "0");
@@ -684,7 +684,7 @@ TEST_F(RollbackTest, LeavesAFileWhereTheUserHasMovedItOn) {
   }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   fs::rename(work / "part/moved", work / "part/his");
   work.write("part/his", "his\n" + edited);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
@@ -703,7 +703,7 @@ TEST_F(RollbackTest, KeepsAMovedFileThatEditsHaveLeftAsItWas) {
   }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   fs::rename(work / "part/his", work / "moved");
   rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(read_file(work / "moved"), "1");
@@ -723,7 +723,7 @@ TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMoved) {
     }
     capture(1, TurnCheckpointBoundary::after_turn);
     save(1);
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     if (user_moves_it_on) fs::rename(work / "part/moved", work / "part/users");
     const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
     EXPECT_EQ(std::distance(fs::directory_iterator(work / "part"), {}), 1) << write_json(done);
@@ -732,7 +732,7 @@ TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMoved) {
 
 // However often a turn has moved it (M), and though its edits (E) were rejected where it is now.
 TEST_F(RollbackTest, TakesAMovedFileHomeWithWhatTheUserHasWrittenThere) {
-  const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(2 * kClockTick)); };
   std::uint32_t turn = 0;
   for (const std::string steps : {"EMM", "ME", "MEM", "MM"}) {
     for (const bool is_rejected : {false, true}) {
@@ -823,16 +823,16 @@ TEST_F(RollbackTest, NamesWhatACommandHasWrittenBeforeAnEditOfAnotherChatWasReje
   };
   const std::string base = "1\n2\n3\n4\n5\n", edited = "other\n2\n3\n4\n5\n";
   work.write("part/file", base);
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   work.write("part/file", edited);
   recorder().record({"other", "t", 1, "Write"},
                     {"part/file", {true, {}, base}, {true, {}, edited}});
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   capture(0, TurnCheckpointBoundary::before_turn);
   {
     const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
     work.write("part/file", edited + "command\n");
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     OpenReview review = reviews.open(scope);
     reject_session(review, "other", false);
   }
@@ -858,7 +858,7 @@ TEST_F(RollbackTest, BringsBackWhatAnotherChatHasWrittenBesideACommand) {
       work.write("part/file", "other's");
     }
     keep_other(TurnCheckpointBoundary::after_turn);
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     work.git({"checkout", "part/file"});
   }
   capture(0, TurnCheckpointBoundary::after_turn);
@@ -871,12 +871,12 @@ TEST_F(RollbackTest, BringsBackWhatAnotherChatHasWrittenBesideACommand) {
 TEST_F(RollbackTest, BringsBackAFileOfAnotherChatThatACommandHasRemoved) {
   work.write("new", "other's");
   recorder().record({"other", "t", 1, "Write"}, {"new", {}, {true, {}, "other's"}});
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   capture(0, TurnCheckpointBoundary::before_turn);
   {
     const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
     fs::remove(work / "new");
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     OpenReview review = open_review();
     undo(review, "other", reject_session(review, "other", false).undo_id, events);
   }
@@ -899,7 +899,7 @@ TEST_F(RollbackTest, TellsWhatBecomesOfRemovedFiles) {
   edit("notes", "agent's");
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   fs::remove(work / "notes");
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"}) << write_json(done);
@@ -925,7 +925,7 @@ TEST_F(RollbackTest, TakesBackEditsBetweenWhichOthersHaveChangedTheFile) {
   for (const std::uint32_t turn : {0, 1}) {
     const bool merges = turn == 1;
     if (!merges) recorder().record({"other", "t", 1, "Write"}, replace("1", "other"));
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     capture(turn, TurnCheckpointBoundary::before_turn);
     record(turn, replace("5", "first"));
     {
@@ -937,7 +937,7 @@ TEST_F(RollbackTest, TakesBackEditsBetweenWhichOthersHaveChangedTheFile) {
       } else {
         OpenReview review = open_review();
         reject_session(review, "other", false);
-        sleep_for(std::chrono::milliseconds(20));
+        sleep_for(std::chrono::milliseconds(2 * kClockTick));
         replace("7", "command");
       }
     }
@@ -957,7 +957,7 @@ TEST_F(RollbackTest, TakesBackEditsBetweenWhichOthersHaveChangedTheFile) {
 // The work of another chat is refused then, so the file is once more as the turn had left it.
 TEST_F(RollbackTest, BringsBackALineThatACommandHasRemovedBesideTheWorkOfAnotherChat) {
   const auto replace = [&](const char* from, const char* to) {
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     const FileState before = look(work / "part/file");
     std::string text = *before.content;
     work.write("part/file", text.replace(text.find(from), std::strlen(from), to));
@@ -976,7 +976,7 @@ TEST_F(RollbackTest, BringsBackALineThatACommandHasRemovedBesideTheWorkOfAnother
     const auto command = recorder(keep_in_turn).watch({id, "t0", 1, "ExecCommand"});
     replace("his", "9");
   }
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   {
     OpenReview review = open_review();
     reject_session(review, "other", false);
@@ -1051,7 +1051,7 @@ TEST_F(RollbackTest, TakesBackWhatWasDoneBetweenARejectionAndItsUndoing) {
       OpenReview review = open_review();
       undo = reject_file(review, id, "part/file").undo_id;
     }
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     edit(1, "5", "second");
     rewind(undo, RewindWorkspaceScope::conversation_and_workspace);
     EXPECT_EQ(read_file(work / "part/file"), "first\n2\n3\n4\nsecond\n");
@@ -1074,7 +1074,7 @@ TEST_F(RollbackTest, NamesWhatARejectionHasLeft) {
   record(0, {"new", {}, {true, false, added}});
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   work.write("new", "1\ntwo\n3\n");
   {
     OpenReview review = open_review();
@@ -1123,7 +1123,7 @@ TEST_F(RollbackTest, BringsAnIgnoredFolderBackWhosePlaceAnotherHasTaken) {
   work.write(".gitignore", "photos\n");
   work.write("photos/a", "old");
   work.write("new/a", "new");
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   capture(0, TurnCheckpointBoundary::before_turn);
   {
     const TurnOfTool by{id, "t0", 1, "ExecCommand"};
@@ -1611,7 +1611,7 @@ TEST_P(WithoutCheckpoints, TellsHowTheRepositoryGetsBackWhatItHad) {
         "git stash -q; done; git reset -q --hard HEAD~1; git branch -D idea; git tag -f v1 v2; "
         "git tag -d v2");
   }
-  sleep_for(std::chrono::milliseconds(20));  // as long as a model thinks at the least
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));  // as long as a model thinks at the least
   work.write("part/file", "1");
   record(0, {work / "part/file", {true, false, "0"}, {true, false, "1"}});
   capture(0, TurnCheckpointBoundary::after_turn);
@@ -1680,14 +1680,14 @@ TEST_P(WithoutCheckpoints, KnowsAFileThatHasComeBack) {
 TEST_F(RollbackTest, TakesBackALineThatTheUserHasPutBackToAnEarlierEdit) {
   capture(0, TurnCheckpointBoundary::before_turn);
   for (const char* text : {"1", "2", "3"}) {
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     const FileState before = look(work / "part/file");
     work.write("part/file", text);
     record(0, {"part/file", before, look(work / "part/file")});
   }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  sleep_for(std::chrono::milliseconds(20));
+  sleep_for(std::chrono::milliseconds(2 * kClockTick));
   work.write("part/file", "1");
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(read_file(work / "part/file"), "0") << write_json(done);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/async/wait.h"
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "changes/review/change_recorder.h"
@@ -42,9 +43,10 @@ struct OwnWorkTest : testing::Test {
 
   static void write(const fs::path& place, const std::vector<std::string>& names,
                     const std::string& text) {
-    sleep_for(std::chrono::milliseconds(20));  // the times of files tell who has written them
+    sleep_for(
+        std::chrono::milliseconds(2 * kClockTick));  // the times of files tell who has written them
     for (const std::string& name : names) std::ofstream(place / name) << text;
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
   }
 
   // A command of a session that runs until the result is dropped.
@@ -107,9 +109,9 @@ TEST_F(OwnWorkTest, KeepsWhatWasMeantForTheTree) {
 // Files don't tell when they were removed.
 TEST_F(OwnWorkTest, BringsBackWhatACommandHasDeletedThatWentThroughTheProject) {
   const auto remove = [](const fs::path& place, const std::vector<std::string>& names) {
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
     for (const std::string& name : names) fs::remove(place / name);
-    sleep_for(std::chrono::milliseconds(20));
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
   };
   {
     const auto command = run(worker, tree);

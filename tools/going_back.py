@@ -605,6 +605,47 @@ def renames_to_the_place_of_a_removed_one():
         return day
 
 @scene
+def writes_on_around_what_a_pull_has_put_aside():
+    with Day({"a.txt": SONG, "b.txt": SONG}) as day:
+        chat = day.chat()
+        day.ben("sed -i 's/verse 12/Bens 12/' a.txt")
+        day.write({"a.txt": SONG.replace("verse 6\n", "verse 6\nhis 1\nhis 2\n")})
+        time.sleep(0.5)
+        turn = day.ask(chat, edit("b.txt", "verse 3", "agent"), run("git pull -q --rebase --autostash"))
+        time.sleep(0.5)
+        day.write({"a.txt": day.text("a.txt").replace("verse 6", "his 6").replace("verse 7", "his 7")})
+        day.go_back(chat, turn)
+        day.has("a.txt", "his 6\nhis 1\nhis 2\nhis 7", "Bens 12"); day.lacks("b.txt", "agent")
+        return day
+
+def commits_meanwhile(name, take_back):
+    """A hook has put his line aside that stands beside a staged edit, and brings it back only where all is as it was."""
+    def play():
+        with Day({"a.txt": SONG, "b.txt": SONG}, colleague=False) as day:
+            day.write({".git/hooks/pre-commit": f"#!/bin/sh\ngit diff > ../aside; git checkout -q .; {WAIT}; git apply ../aside\n"})
+            day.run("chmod +x .git/hooks/pre-commit")
+            chat = day.chat()
+            turn = day.ask(chat, *[edit(name, "verse 3\n", "agent\n") for name in ("a.txt", "b.txt")])
+            day.run("git add a.txt")
+            day.write({"a.txt": day.text("a.txt").replace("agent\n", "agent\nhis\n")})
+            commit = subprocess.Popen(["git", "commit", "-qm", "Next"], cwd=day.project, env={"PATH": os.environ["PATH"], "HOME": str(day.home)})
+            until(day.folder / "waits")
+            try:
+                take_back(day, chat, turn)
+            except Refused as refusal:
+                day.told.append(str(refusal))
+            (day.folder / "waits").unlink()
+            commit.wait()
+            day.has("a.txt", "his"); day.has("b.txt", "agent")
+            take_back(day, chat, turn)
+            day.has("a.txt", "his"); day.lacks("b.txt", "agent")
+            return day
+    SCENES[name] = play
+
+commits_meanwhile("goes_back_beside_a_commit", lambda day, chat, turn: day.go_back(chat, turn))
+commits_meanwhile("rejects_beside_a_commit", lambda day, chat, turn: day.window("rollback_session", sessionId=chat, workspacePath=day.project))
+
+@scene
 def project_behind_a_link():
     """The chat has the folder by its other name, and so have the records of its edits."""
     with Day({"song.txt": SONG}, colleague=False) as day:

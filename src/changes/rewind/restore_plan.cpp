@@ -194,8 +194,8 @@ class Planner {
         continue;
       }
       FileMutation edit{it.after.path, *before, *after};
-      // The next edit may bring back what one has put aside, as for a pull. Both are one then, which
-      // has just what else they did.
+      // The next edit may bring back what one has put aside, as for a pull. Both are one then,
+      // which has just what else they did.
       const auto has_last = [&](const FileState& it) { return has_any(it, {&edits.back(), 1}); };
       if (!edits.empty() && edits.back().before.exists && has_last(edit.before) == true &&
           has_last(edit.after) == false) {

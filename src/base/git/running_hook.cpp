@@ -10,6 +10,7 @@
 #include "base/git/run_git.h"
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -50,11 +51,13 @@ std::optional<RunningHook> running_hook(const fs::path& inside) {
       run_git(tree->top, plain_diff({"--name-only", "-z", "--no-renames"})).text;
   const auto names = split_records(others);
   const std::set<std::string_view> differ(names.begin(), names.end());
+  constexpr double kBegins = 2;  // seconds
+  const bool has_just_begun = static_cast<double>(now_ms()) < (hook->started_at + kBegins) * 1000;
   RunningHook found{.process = hook->id};
   for (const std::string_view it : split_records(all_files)) {
     const fs::path file = tree->top / it;
     const bool has_changed = static_cast<double>(change_time(file)) >= hook->started_at * 1000;
-    if (has_changed && !differ.contains(it)) found.put_aside.insert(file);
+    if (has_just_begun || (has_changed && !differ.contains(it))) found.put_aside.insert(file);
   }
   return found.put_aside.empty() ? std::nullopt : std::optional(std::move(found));
 }

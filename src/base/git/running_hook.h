@@ -13,7 +13,8 @@ namespace brask {
 
 struct RunningHook {
   pid_t process = 0;
-  // Files that have changed since it began, and are now as the index has them.
+  // Files that have changed since it began, and are now as the index has them. All, while it may
+  // still be about to put them aside.
   std::set<std::filesystem::path> put_aside;
 };
 

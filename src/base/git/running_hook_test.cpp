@@ -25,10 +25,11 @@ TEST(RunningHook, IsOneThatMayHavePutSomethingAside) {
   const std::string commit = "setsid -w git commit --allow-empty -m 2 > /dev/null 2>&1";
   const std::string push = "setsid git push . HEAD:refs/heads/new > /dev/null 2>&1";
   for (const auto& it : std::vector<Case>{
-           {commit + " &", "pre-commit", "eval \"$wait\"", false},
-           {commit + " &", "pre-commit", "sleep 0.05; touch f; eval \"$wait\"", true},
+           {commit + " &", "pre-commit", "eval \"$wait\"", true},  // it may be about to
+           {commit + " & sleep 2.1", "pre-commit", "eval \"$wait\"", false},
+           {commit + " & sleep 2.1", "pre-commit", "sleep 0.05; touch f; eval \"$wait\"", true},
            // He goes on writing while it tests.
-           {commit + " &", "pre-commit",
+           {commit + " & sleep 2.1", "pre-commit",
             "sleep 0.05; echo 2 >> f; eval \"$wait\"; git checkout -q f", false},
            // It has ended, and left something running.
            {commit, "pre-commit", "touch f; eval \"$wait\" &", false},

@@ -48,6 +48,9 @@ struct WritingTest : testing::Test {
                          ? std::nullopt
                          : std::optional(FileState{.exists = true, .content = known->second});
             }};
+    // A model thinks longer than the clock that gives files their times is behind.
+    const std::uint64_t now = now_ms();
+    while (change_time_from_now() <= now) sleep_for(std::chrono::milliseconds(1));
     return recorders.try_emplace(session, recording)
         .first->second.watch({session, "t", 1, tool, unasked_since});
   }

@@ -234,6 +234,9 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
   run({.program = "sh",
        .arguments = {"-c", "mkdir in; cp -r data in; tar cf in/a.tar .env new.txt"},
        .directory = project.path()});
+  // Each of its commands names 10,000 files. On any machine that is more than anybody looks at.
+  const std::string endless =
+      "for n in 0 1 2 3 4 5 6 7 8 9; do " + repeated("mogrify x$n$n$n$n; ", 10'000) + "done; ";
   for (const auto& [line, expected] :
        Cases{{"mogrify -resize 50% data/[01].csv", "data/0.csv, data/1.csv"},
              {"sqlite3 data/only.csv 'delete from a'", "data/only.csv"},
@@ -247,8 +250,7 @@ TEST_F(LossesTest, KnowsFilesThatOthersWriteInPlace) {
              {"tar xf in/a.tar", ".env, data"},
              {"tar x < in/a.tar", ".env, data"},
              {"patch -p1 < new.txt", ""},
-             // Longer than anybody looks at it.
-             {repeated("cd src; cd ..; ", 30'000) + "rm notes.txt", ".env, data"},
+             {endless + "rm notes.txt", ".env, data"},
              {"set -- .env; echo x > \"$1\"", ".env, data"},
              {"while read f; do cp new.txt \"$f\"; done < list", ".env, data"},
              {"for f in \"$@\"; do sed -i s/a/b/ \"data/$f\"; done", "data"},

@@ -53,6 +53,14 @@ std::string_view HistoryLog::commit_at(std::uint64_t second) const {
   return std::prev(next)->commit;
 }
 
+std::uint64_t HistoryLog::came_to(std::string_view commit, std::uint64_t until) const {
+  std::uint64_t seconds = UINT64_MAX;
+  for (const Stop& it : stops_) {
+    if (it.commit == commit && it.seconds <= until) seconds = it.seconds;
+  }
+  return seconds;
+}
+
 bool HistoryLog::has_gone_on_from(std::string_view commit, std::uint64_t since) const {
   return is_empty() || std::ranges::any_of(split_lines(log_), [&](std::string_view line) {
            const LogEntry it(line);

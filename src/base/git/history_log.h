@@ -31,6 +31,10 @@ class HistoryLog {
   std::string_view commit_at(std::uint64_t second) const;
   std::string_view last_commit() const { return stops_.back().commit; }
 
+  // The last second, up to that one, in which it has come to a commit; the end of time where git
+  // has noted none.
+  std::uint64_t came_to(std::string_view commit, std::uint64_t until) const;
+
   // Whether something was committed on top of that commit in that second or later, or has come
   // there. Where git has noted nothing that may be.
   bool has_gone_on_from(std::string_view commit, std::uint64_t since) const;

@@ -621,16 +621,23 @@ TEST_F(Restore, TakesWhatACommandHasWrittenAndCommittedAtOnceForItsOwn) {
   work.commit();
   const std::uint64_t end = change_time_from_now();
   sleep_for(std::chrono::milliseconds(4 * kClockTick));  // the next checkpoint comes later
-  const auto count_his = [&](bool is_unkept) {
+  const auto next = capture("next");
+  const auto count_his = [&](bool is_unkept, std::vector<CheckpointSnapshot> between = {}) {
     RetiredWork done = since(then);
+    done.moments.insert(done.moments.begin() + 1, between.begin(), between.end());
     done.unseen = {{.begin = end - 1, .end = end, .is_unkept = is_unkept}};
     return perhaps_his(plan_restore(done).perhaps_his, done.unseen).size();
   };
+  const auto commit_at = [&](std::uint64_t second) {
+    const std::string time = std::to_string(second);
+    in_shell("echo " + time + " > f; export GIT_COMMITTER_DATE='@" + time +
+             " +0000'; git -c user.name=A -c user.email=a@b commit -qam His");
+  };
   EXPECT_EQ(count_his(false), 0u);
   EXPECT_EQ(count_his(true), 1u);
-  in_shell(
-      "echo 3 > f; export GIT_COMMITTER_DATE=\"@$(($(date +%s) + 2)) +0000\"; "
-      "git -c user.name=A -c user.email=a@b commit -qam His");
+  commit_at(end / 1000);  // in the same second, but after that checkpoint
+  EXPECT_EQ(count_his(false, {next}), 0u);
+  commit_at(end / 1000 + 1);
   EXPECT_EQ(count_his(false), 1u);
 }
 

@@ -501,9 +501,8 @@ class Timeline {
       if (it.is_unkept && since < it.begin) return 0;
       end = std::max(end, it.end);
     }
-    const bool is_known =
-        end > 0 && next.moment && !history_.is_empty() &&
-        history_.commit_at(end / 1000 + 1) == work_.moments[*next.moment].git_head;
+    const auto head = next.moment ? work_.moments[*next.moment].git_head : std::nullopt;
+    const bool is_known = end > 0 && head && history_.came_to(*head, at / 1000) <= end / 1000;
     return is_known ? end : at;
   }
 

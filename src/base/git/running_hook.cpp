@@ -18,8 +18,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// "/bin/sh .git/hooks/pre-commit". A push may take minutes, and few put anything aside then: the
-// program does whose hooks say "--hook-type=pre-push".
+// "/bin/sh .git/hooks/pre-commit". Before a push only hooks count that are called with
+// "--hook-type=": few others put anything aside then, and a push may take minutes.
 bool names_hook(std::string_view word) {
   const std::string_view name = word.substr(word.rfind('/') + 1);
   return name == "pre-commit" || name == "pre-merge-commit" || word.starts_with("--hook-type=");
@@ -45,10 +45,15 @@ std::optional<RunningHook> running_hook(const fs::path& inside) {
     return there && there->top == tree->top;
   });
   if (hook == all.end()) return std::nullopt;
+  // A commit of certain files has an index of its own.
+  GitOptions options;
+  for (const MarkedProcess& it : processes_with("GIT_INDEX_FILE")) {
+    if (it.id == hook->id) options.index_file = tree->top / it.value;
+  }
   // Who writes a file meanwhile makes it differ from the index.
-  const std::string all_files = run_git(tree->top, {"ls-files", "-z"}).text;
+  const std::string all_files = run_git(tree->top, {"ls-files", "-z"}, options).text;
   const std::string others =
-      run_git(tree->top, plain_diff({"--name-only", "-z", "--no-renames"})).text;
+      run_git(tree->top, plain_diff({"--name-only", "-z", "--no-renames"}), options).text;
   const auto names = split_records(others);
   const std::set<std::string_view> differ(names.begin(), names.end());
   constexpr double kBegins = 2;  // seconds

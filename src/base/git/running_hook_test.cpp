@@ -15,7 +15,9 @@ TEST(RunningHook, IsOneThatMayHavePutSomethingAside) {
     EXPECT_TRUE(done.status.success()) << line << done.errors;
   };
   work.write("f", "1\n");
+  work.write("g", "1\n");
   work.commit();
+  work.write("g", "2\n");
   in_shell("git config user.name A; git config user.email a@b");
   sleep_for(std::chrono::milliseconds(100));
   struct Case {
@@ -23,6 +25,7 @@ TEST(RunningHook, IsOneThatMayHavePutSomethingAside) {
     bool is_meant;
   };
   const std::string commit = "setsid -w git commit --allow-empty -m 2 > /dev/null 2>&1";
+  const std::string part = "echo 2 > f; git add f; setsid git commit -m 2 g > /dev/null 2>&1";
   const std::string push = "setsid git push . HEAD:refs/heads/new > /dev/null 2>&1";
   for (const auto& it : std::vector<Case>{
            {commit + " &", "pre-commit", "eval \"$wait\"", true},  // it may be about to
@@ -35,6 +38,8 @@ TEST(RunningHook, IsOneThatMayHavePutSomethingAside) {
            {commit, "pre-commit", "touch f; eval \"$wait\" &", false},
            {push + " &", "pre-push", "touch f; eval \"$wait\"", false},
            {push + " &", "pre-push", "touch f; exec sh -c \"$wait\" --hook-type=pre-push", true},
+           // He commits another file than the one that he has staged.
+           {part + " & sleep 2.1", "pre-commit", "git checkout -q f; eval \"$wait\"", true},
        }) {
     work.write(".git/hooks/" + it.hook, "#!/bin/sh\n" + it.does + "\n");
     in_shell(

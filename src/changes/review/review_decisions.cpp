@@ -234,7 +234,8 @@ void leave_unsettled(Rejection& all) {
   }
 }
 
-// Files stay that a hook of git may have put aside: their edits come back in a moment.
+// Files stay that a hook of git may have put aside: their edits come back in a moment. To be asked
+// before anybody looks at the files, since it may end then.
 void leave_put_aside(Rejection& all) {
   std::map<fs::path, std::optional<RunningHook>> hooks;  // by the trees
   for (auto& [place, file] : all.files) {
@@ -243,8 +244,8 @@ void leave_put_aside(Rejection& all) {
     const auto [known, is_new] = hooks.try_emplace(top);
     if (is_new) known->second = running_hook(top);
     const auto& hook = known->second;
-    if (!hook || !hook->put_aside.contains(place)) continue;
-    file.stays = may_have_put_aside(*hook, fill_in("changes of file '{}'", file.path));
+    if (!hook || !hook->put_aside.contains(without_links(place))) continue;
+    file.stays = may_have_put_aside(*hook, fill_in("changes of file '{}'", place.string()));
   }
 }
 
@@ -510,9 +511,11 @@ Rejected reject(OpenReview& review, const std::string& session_id, const auto& i
   const auto first = std::ranges::find(all.noted.steps, edits.front()->turn_id, &TurnStep::turn_id);
   all.steps = review.steps_since(first == all.noted.steps.end() ? edits.front()->time_ms()
                                                                 : first->begun_at_ms);
-  for (auto& [place, it] : files) it.stays = plan(it, place, all);
+  if (!all.machine) leave_put_aside(all);
+  for (auto& [place, it] : files) {
+    if (it.stays.empty()) it.stays = plan(it, place, all);
+  }
   if (!all.machine) {
-    leave_put_aside(all);
     leave_unsettled(all);
     leave_kept_elsewhere(all, edits.front()->time_ms());
   }

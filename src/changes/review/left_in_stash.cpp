@@ -25,7 +25,7 @@ std::map<std::string, std::string> changed_stash(
     const std::string entry = fill_in("stash@{{}}", all.size() - 1 - at);
     if (is_meant) {
       const Output files = run_git(then.workspace_path, {"stash", "show", "--include-untracked",
-                                                         "--name-only", "-z", entry});
+                                                         "--relative", "--name-only", "-z", entry});
       const auto names = split_records(files.text);
       if (std::ranges::none_of(names, [&](auto it) { return is_meant(std::string(it)); })) continue;
     }

@@ -24,14 +24,16 @@ ExpectFile expect_as_of(const CheckpointSnapshot& now) {
     const bool is_file = it.sha256 && it.mode != CheckpointFileRecord::kLink;
     if (is_file) uncommitted.emplace(it.path, *it.sha256);
   }
-  return
-      [uncommitted, workspace = fs::path(now.workspace_path),
-       latest = now.whole_until() + kClockTick](const std::string& path, const std::string& held) {
-        const auto known = uncommitted.find(path);
-        const bool is_same = known == uncommitted.end() ? change_time(workspace / path) <= latest
-                                                        : known->second == held;
-        return [=](const fs::path& old) { return is_same && digest_at(old) == held; };
-      };
+  // Where somebody has put the clock back, no time tells anything.
+  const bool has_times = now.captured_at_ms < UINT64_MAX;
+  return [uncommitted, workspace = fs::path(now.workspace_path),
+          latest = has_times ? now.whole_until() + kClockTick : UINT64_MAX](
+             const std::string& path, const std::string& held) {
+    const auto known = uncommitted.find(path);
+    const bool is_same = known == uncommitted.end() ? change_time(workspace / path) <= latest
+                                                    : known->second == held;
+    return [=](const fs::path& old) { return is_same && digest_at(old) == held; };
+  };
 }
 
 CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointSnapshot& then,

@@ -4,6 +4,7 @@
 
 #include "base/log/log.h"
 #include "external_agents/sessions/custom_fields.h"
+#include "external_agents/sessions/history_seed.h"
 #include "external_agents/sessions/transcript.h"
 
 namespace brask {
@@ -222,8 +223,8 @@ RepairOutcome repair_history(SessionStore& store, SessionTurns& stored_turns,
   const std::string& any_new = replayed.turns().front().turn.turn_id;
   std::uint64_t next_index = stored_turns.place_of(session_id, scope, any_new).index;
   std::erase_if(turns, [](const auto& it) { return it.kind != DialogTurnKind::user_dialog; });
-  const bool last_not_sent = !turns.empty() && turns.back().finish_reason == kNotSent;
-  std::erase_if(turns, [](const auto& it) { return it.finish_reason == kNotSent; });
+  const bool last_not_sent = !turns.empty() && is_unheard(turns.back());
+  std::erase_if(turns, is_unheard);
   std::vector<HistoryMatch::Stored> stored;
   std::map<std::string, std::size_t> by_message;
   for (const DialogTurnData& turn : turns) {

@@ -4,21 +4,23 @@
 
 #include "base/files/temporary_directory.h"
 #include "external_agents/sessions/custom_fields.h"
+#include "external_agents/sessions/history_seed.h"
 #include "external_agents/sessions/transcript.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
 
-// "A", "B!" or "C?": what was said in a turn that is complete, was cancelled, or was never sent.
-// "B!be" has the beginning of an answer.
+// "A", "B!", "C?" or "D~": what was said in a turn that is complete, was cancelled, was never sent,
+// or was yet to be sent when the daemon ended. "B!be" has the beginning of an answer.
 DialogTurnData stored_turn(const std::string& words, std::uint64_t index) {
-  const std::size_t mark = words.find_first_of("!?");
+  const std::size_t mark = words.find_first_of("!?~");
   DialogTurnData turn =
       start_turn("chat", "t" + std::to_string(index), index, "stub", words.substr(0, mark), {});
   turn.status = mark == words.npos ? TurnStatus::completed : TurnStatus::cancelled;
   if (mark == words.npos) return turn;
   if (words[mark] == '?') turn.finish_reason = kNotSent;
+  if (words[mark] == '~') turn.others.set(kYetToSend, true);
   if (mark + 1 < words.size()) {
     start_round(turn, "r", 0, 1);
     append_chunk(turn.model_rounds[0], words.substr(mark + 1), false, 1);
@@ -53,6 +55,7 @@ TEST(HistoryRepair, CompletesWhatIsStoredWithWhatTheAgentKnows) {
       {{"A", "B!be"}, {"A>a", "B>other"}, inconclusive, "A: B:be "},
       {{"A", "B"}, {"A>a", "B>b", "C>c"}, settled, "A: B: C:c "},
       {{"A", "B", "C?"}, {"A>a", "B>b", "D>d"}, inconclusive, "A: B: C: "},
+      {{"A~", "B!be"}, {"B>better"}, settled, "A: B:better! "},
       // The same was said again: nobody can tell which turn is the one that is stored.
       {{"A", "B"}, {"A>a", "B>b", "B>c"}, unrepairable, "A: B: "},
       // Two prompts that the agent has got as one.

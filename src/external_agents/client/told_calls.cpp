@@ -55,11 +55,16 @@ void ToldCalls::see(const Json& update) {
 }
 
 void ToldCalls::complete(acp::PermissionRequest& request) const {
-  const acp::ToolCallUpdate& call = request.tool_call;
+  acp::ToolCallUpdate& call = request.tool_call;
   const bool says_more =
       call.title || call.kind || call.content || call.locations || call.raw_input;
   const std::string id = call.id;
-  if (!says_more) request.tool_call = find(id, true);
+  if (!says_more) {
+    acp::ToolCallUpdate told = find(id, true);
+    told.status = call.status;
+    told.meta = std::move(call.meta);
+    call = std::move(told);
+  }
   request.told = [this, id] { return find(id, false); };
 }
 

@@ -42,6 +42,9 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
   // To others "-name" may be one option, and "-f" a file.
   constexpr std::string_view kWithLetters[] = {"cp", "docker", "git", "ln", "mv", "npm", "rm"};
   const bool has_letters = contains(kWithLetters, program_name(command));
+  // To these "-r" is something else than "-R".
+  constexpr std::string_view kWithSmallR[] = {"chmod", "curl", "ls", "sort", "tree"};
+  const bool has_small_r = contains(kWithSmallR, program_name(command));
   SortedWords sorted;
   auto& options = sorted.options;
   for (const ShellWord& word : command.words) {
@@ -52,7 +55,8 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
       sorted.others.push_back(name);
     } else if (RE2::FullMatch(name, kLetters, &letters) && (letters.size() < 4 || has_letters)) {
       for (const char letter : letters) {
-        options.insert(to_lower(letter) == 'r' ? "--recursive" : std::string{'-', letter});
+        const bool is_recursive = letter == 'R' || (letter == 'r' && !has_small_r);
+        options.insert(is_recursive ? "--recursive" : std::string{'-', letter});
       }
     } else {
       for (const std::string option : {"--force", "--recursive"}) {

@@ -191,6 +191,7 @@ TEST_F(PermissionPatternsTest, AForbiddenOptionIsOneAnywhere) {
            {"--force*", "git push --force", false},
            {"git push -f", "git push --force-with-lease", false},
            {"rm -rf *", "rm -r a", false},
+           {"ls -R*", "ls -ltr", false},
            {"rm -rf *", "rm -f a-r", false},
            {"rm -rf *", "echo -fr rm a", false},
            {"rm -rf build", "rm -fr dist", false},

@@ -700,7 +700,8 @@ TEST_F(JudgeTest, KeepsWhatNobodyMayWriteFromLinesThatNameIt) {
            {"rm -f .git/index.lock", 'y'},
            {"find . -name cache -exec rm -rf {} +", 'y'},
            {"git pull", 'y'},
-           {"git pull . theirs", 'n'}}) {
+           {"git pull . theirs", 'n'},
+           {"git pull \"file://$PWD\" theirs", 'n'}}) {
     EXPECT_EQ(run(line).back(), expected) << line;
   }
   rules = {{{"Delete", "**", ask}}};

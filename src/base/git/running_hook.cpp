@@ -27,7 +27,7 @@ bool names_hook(std::string_view word) {
 
 }  // namespace
 
-std::optional<RunningHook> running_hook(const fs::path& inside) {
+std::optional<RunningHook> running_hook(const fs::path& inside, Duration begins) {
   const auto tree = git_around(inside);
   if (!tree) return std::nullopt;
   // Git names that to all that it starts.
@@ -56,13 +56,13 @@ std::optional<RunningHook> running_hook(const fs::path& inside) {
       run_git(tree->top, plain_diff({"--name-only", "-z", "--no-renames"}), options).text;
   const auto names = split_records(others);
   const std::set<std::string_view> differ(names.begin(), names.end());
-  constexpr double kBegins = 2;  // seconds
-  const bool has_just_begun = static_cast<double>(now_ms()) < (hook->started_at + kBegins) * 1000;
+  const auto started_ms = static_cast<std::uint64_t>(hook->started_at * 1000);
+  const bool has_just_begun = std::chrono::milliseconds(now_ms() - started_ms) < begins;
   RunningHook found{.process = hook->id};
   for (const std::string_view it : split_records(all_files)) {
     const fs::path file = tree->top / it;
-    const bool has_changed = static_cast<double>(change_time(file)) >= hook->started_at * 1000;
-    if (has_just_begun || (has_changed && !differ.contains(it))) found.put_aside.insert(file);
+    const bool has_changed = change_time(file) >= started_ms;
+    if (differ.contains(it) ? has_just_begun : has_changed) found.put_aside.insert(file);
   }
   return found.put_aside.empty() ? std::nullopt : std::optional(std::move(found));
 }

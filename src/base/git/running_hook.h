@@ -9,18 +9,21 @@
 #include <set>
 #include <string>
 
+#include "base/async/deadline.h"
+
 namespace brask {
 
 struct RunningHook {
   pid_t process = 0;
-  // Files that have changed since it began, and are now as the index has them. All, while it may
-  // still be about to put them aside.
+  // Files that have changed since it began, and are now as the index has them. While it begins also
+  // those that aren't: it may put them aside any moment.
   std::set<std::filesystem::path> put_aside;
 };
 
 // Such a hook that is at work in the working tree around this, whoever has called git. None that
 // has put nothing aside.
-std::optional<RunningHook> running_hook(const std::filesystem::path& inside);
+std::optional<RunningHook> running_hook(const std::filesystem::path& inside,
+                                        Duration begins = std::chrono::seconds(2));
 
 // For whoever has to know what the files hold. `what` may be missing there.
 std::string may_have_put_aside(const RunningHook& hook, const std::string& what = "changes");

@@ -433,15 +433,20 @@ std::optional<std::string> unheard_words(const std::vector<DialogTurnData>& turn
                                          std::string_view next) {
   constexpr std::size_t kMostCharacters = 16'000;
   LatestLines words(kMostCharacters);
+  bool was_stopped = false;
   for (auto turn = turns.rbegin(); turn != turns.rend() && is_unheard(*turn); ++turn) {
     const std::string_view said = trim(turn->user_message.content);
     std::string line = "User: " + std::string(said);
     if (said.empty() || said == trim(next) || words.has(line)) continue;
     if (!words.add(std::move(line))) break;
+    was_stopped |= turn->finish_reason == kNotSent;
   }
   auto text = words.under(
-      "<brask_prior_conversation_history>\nThe user has said this before, and it was stopped "
-      "before you heard of it. Don't do it unless the message below asks for that.\n\n");
+      std::string("<brask_prior_conversation_history>\nThe user has said this before, and ") +
+      (was_stopped
+           ? "it was stopped before you heard of it. Don't do it unless the message below "
+             "asks for that.\n\n"
+           : "the application ended before you heard of it. The message below is newer.\n\n"));
   if (text) text->append(kEnd);
   return text;
 }

@@ -268,6 +268,9 @@ TEST(PermissionRules, KnowWhatWasToldOfACallBefore) {
   const char* const diff =
       R"({"sessionUpdate":"tool_call_update","toolCallId":"1","status":"in_progress","content":[
           {"type":"diff","path":"secret","newText":null}]})";
+  const char* const edit =
+      R"({"sessionUpdate":"tool_call_update","toolCallId":"1","content":[
+          {"type":"diff","path":"a","newText":"x"}]})";
   const char* const end =
       R"({"sessionUpdate":"tool_call_update","toolCallId":"1","status":"completed"})";
   const std::tuple<std::vector<const char*>, const char*, const char*> cases[] = {
@@ -288,6 +291,7 @@ TEST(PermissionRules, KnowWhatWasToldOfACallBefore) {
       {{rm}, ls, "no"},
       {{place, odd}, look, "no"},
       {{place, diff}, look, "no"},
+      {{ls, edit}, id, "no"},
       {{place, at_work}, look, "yes"},
       {{part}, ls, "yes"},
       {{shell}, read, "yes"},

@@ -218,7 +218,7 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
   return asked;
 }
 
-std::vector<AskedPart> parts_of(acp::ToolCallUpdate call) {
+std::vector<AskedPart> parts_of(const acp::ToolCallUpdate& call) {
   // As the agents call tools of their own.
   constexpr std::array<std::string_view, 6> kReading{"list_dir",   "read_file",   "view_file",
                                                      "read_files", "grep_search", "find_by_name"};
@@ -226,12 +226,8 @@ std::vector<AskedPart> parts_of(acp::ToolCallUpdate call) {
   const auto is = [&](std::initializer_list<ToolKind> kinds) {
     return call.kind && std::ranges::find(kinds, *call.kind) != kinds.end();
   };
-  // Whatever the agent calls it, a diff is no look.
   const auto is_diff = [](const auto& it) { return it.template as<acp::ToolDiff>() != nullptr; };
   const bool has_diff = call.content && std::ranges::any_of(*call.content, is_diff);
-  if (has_diff && is({ToolKind::read, ToolKind::search, ToolKind::think, ToolKind::fetch})) {
-    call.kind = ToolKind::edit;
-  }
   const std::string title(trim(call.title.value_or("")));
   // What an agent calls a search may be any command. Editors of some have one to "view" a file.
   const bool reads = is({ToolKind::read, ToolKind::search, ToolKind::think, ToolKind::fetch});
@@ -268,7 +264,8 @@ std::vector<AskedPart> parts_of(acp::ToolCallUpdate call) {
     add("Read", each(asked.files, [&](auto& it) { return ReadPathIntent{it, asked.searches}; }));
     add("WebFetch", each(asked.addresses, [](auto& it) { return NetworkIntent{it}; }));
   }
-  if (!runs && !only_looks && !is({ToolKind::read, ToolKind::search})) {
+  // Whatever the agent calls it, and whatever it runs beside, a diff is no look.
+  if (has_diff || (!runs && !only_looks && !is({ToolKind::read, ToolKind::search}))) {
     const auto writes = each(asked.files, [](auto& it) { return WritePathIntent{it}; });
     const auto removes = each(asked.files, [](auto& it) { return DeletePathIntent{it}; });
     if (!is({ToolKind::remove})) {

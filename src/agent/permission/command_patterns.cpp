@@ -40,11 +40,8 @@ struct SortedWords {
 SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::string::npos) {
   static const RE2 kOption("--|--?\\w\\S*"), kLetters("-([A-Za-z]+)\\*?");
   // To others "-name" may be one option, and "-f" a file.
-  constexpr std::string_view kWithLetters[] = {"cp", "docker", "git", "ln", "mv", "npm", "rm"};
+  constexpr std::string_view kWithLetters[] = {"cp", "git", "ln", "mv", "npm", "rm"};
   const bool has_letters = contains(kWithLetters, program_name(command));
-  // To these "-r" is something else than "-R".
-  constexpr std::string_view kWithSmallR[] = {"chmod", "curl", "ls", "sort", "tree"};
-  const bool has_small_r = contains(kWithSmallR, program_name(command));
   SortedWords sorted;
   auto& options = sorted.options;
   for (const ShellWord& word : command.words) {
@@ -55,7 +52,7 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
       sorted.others.push_back(name);
     } else if (RE2::FullMatch(name, kLetters, &letters) && (letters.size() < 4 || has_letters)) {
       for (const char letter : letters) {
-        const bool is_recursive = letter == 'R' || (letter == 'r' && !has_small_r);
+        const bool is_recursive = letter == 'R' || (letter == 'r' && has_letters);
         options.insert(is_recursive ? "--recursive" : std::string{'-', letter});
       }
     } else {
@@ -73,12 +70,13 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
 
 // Whether the options of a pattern stand anywhere in a command that begins with its other words.
 bool has_options_of(const SortedWords& pattern, const ShellCommand& command) {
-  const bool is_its_program =
-      !pattern.others.empty() && matches_wildcard(pattern.others[0], command.words[0].text);
+  // What "--force" means to just any program nobody can tell by its letters.
+  const bool is_its_program = !pattern.others.empty() && pattern.others[0] != "*" &&
+                              matches_wildcard(pattern.others[0], command.words[0].text);
   if (!is_its_program || pattern.options.empty()) return false;
   // In "python3 a.py -c b", "docker run a b -v" and "git switch -c a" the option is for what runs
   // there, or for the subcommand.
-  static const RE2 kHandsOn("git |ssh .*|(\\S+ ){1,2}(run|exec) .*");
+  static const RE2 kHandsOn("git |docker compose |ssh .*|(\\S+ ){1,2}(run|exec) .*");
   const std::string others = joined(pattern.others, " ") + " ";
   const ProgramRow* const row = find_row(program_name(command));
   const bool hands_on =
@@ -156,8 +154,10 @@ bool put_value(ShellCommand& command, std::string_view name, std::string_view va
 // Whether variables may have a command of the line write or run what its words don't say.
 bool may_get_options(const ShellCommand& command, const ShellLine& line) {
   if (std::ranges::none_of(command.words, &ShellWord::is_unknown)) return false;
-  // "--pre$a=x" is an option where "a" has no value, as "$@" has none.
-  ShellCommand bare = command;
+  // "--pre$a=x" is an option where "a" has no value, as "$@" has none. But the folder of "git -C
+  // $a" has a name.
+  const auto git = read_git_call(command, {});
+  ShellCommand bare = git ? git->command : command;
   put_value(bare, "", "");
   return does_more_than(bare, command) ||
          std::ranges::any_of(line.variables, [&](const ShellVariable& it) {

@@ -10,7 +10,6 @@
 #include "base/git/run_git.h"
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
-#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -27,7 +26,7 @@ bool names_hook(std::string_view word) {
 
 }  // namespace
 
-std::optional<RunningHook> running_hook(const fs::path& inside, Duration begins) {
+std::optional<RunningHook> running_hook(const fs::path& inside) {
   const auto tree = git_around(inside);
   if (!tree) return std::nullopt;
   // Git names that to all that it starts.
@@ -57,12 +56,10 @@ std::optional<RunningHook> running_hook(const fs::path& inside, Duration begins)
   const auto names = split_records(others);
   const std::set<std::string_view> differ(names.begin(), names.end());
   const auto started_ms = static_cast<std::uint64_t>(hook->started_at * 1000);
-  const bool has_just_begun = std::chrono::milliseconds(now_ms() - started_ms) < begins;
   RunningHook found{.process = hook->id};
   for (const std::string_view it : split_records(all_files)) {
     const fs::path file = tree->top / it;
-    const bool has_changed = change_time(file) >= started_ms;
-    if (differ.contains(it) ? has_just_begun : has_changed) found.put_aside.insert(file);
+    if (change_time(file) >= started_ms && !differ.contains(it)) found.put_aside.insert(file);
   }
   return found.put_aside.empty() ? std::nullopt : std::optional(std::move(found));
 }

@@ -9,21 +9,17 @@
 #include <set>
 #include <string>
 
-#include "base/async/deadline.h"
-
 namespace brask {
 
 struct RunningHook {
   pid_t process = 0;
-  // Files that have changed since it began, and are now as the index has them. While it begins also
-  // those that aren't: it may put them aside any moment.
+  // Files that have changed since it began, and are now as the index has them.
   std::set<std::filesystem::path> put_aside;
 };
 
 // Such a hook that is at work in the working tree around this, whoever has called git. None that
 // has put nothing aside.
-std::optional<RunningHook> running_hook(const std::filesystem::path& inside,
-                                        Duration begins = std::chrono::seconds(2));
+std::optional<RunningHook> running_hook(const std::filesystem::path& inside);
 
 // For whoever has to know what the files hold. `what` may be missing there.
 std::string may_have_put_aside(const RunningHook& hook, const std::string& what = "changes");

@@ -23,14 +23,12 @@ TEST(RunningHook, IsOneThatMayHavePutSomethingAside) {
   struct Case {
     std::string command, hook, does;
     bool is_meant;
-    Duration begins = {};
   };
   const std::string commit = "setsid -w git commit --allow-empty -m 2 > /dev/null 2>&1";
   const std::string part = "echo 2 > f; git add f; setsid git commit -m 2 g > /dev/null 2>&1";
   const std::string push = "setsid git push . HEAD:refs/heads/new > /dev/null 2>&1";
   for (const auto& it : std::vector<Case>{
            {commit + " &", "pre-commit", "eval \"$wait\"", false},
-           {commit + " &", "pre-commit", "eval \"$wait\"", true, std::chrono::hours(1)},
            {commit + " &", "pre-commit", "sleep 0.05; touch f; eval \"$wait\"", true},
            // He goes on writing while it tests.
            {commit + " &", "pre-commit",
@@ -47,8 +45,7 @@ TEST(RunningHook, IsOneThatMayHavePutSomethingAside) {
         "chmod +x .git/hooks/*; "
         "export wait='touch begun; while [ -e begun ]; do sleep 0.01; done; touch ended; false'; " +
         it.command + "\nuntil [ -e begun ]; do sleep 0.01; done");
-    EXPECT_EQ(running_hook(work.path(), it.begins).has_value(), it.is_meant)
-        << it.command << it.does;
+    EXPECT_EQ(running_hook(work.path()).has_value(), it.is_meant) << it.command << it.does;
     in_shell("rm begun; until [ -e ended ]; do sleep 0.01; done; rm ended .git/hooks/*");
   }
 }

@@ -167,6 +167,7 @@ TEST_F(PermissionPatternsTest, AForbiddenOptionIsOneAnywhere) {
            {"git push -f", "git push origin main -f", true},
            {"git push --force *", "git push -f", true},
            {"rm -rf*", "rm a -fr", true},
+           {"rm -rf*", "eval rm -rf a", true},
            {"git push --force*", "git -C . push origin main --force-with-lease=main", true},
            {"git push --force*", "git push origin -f", true},
            {"git reset --hard *", "git reset HEAD~1 --hard", true},

@@ -644,8 +644,12 @@ Started started_by(const ShellCommand& command) {
   reader.read(arguments);
   started.scripts = std::move(reader.scripts);
   if (reader.starts_shell) started.commands = {{.words = {{.text = "sh"}, {.text = "-c"}}}};
-  // "eval" takes its words as one line.
-  if (name == "eval") started.scripts = {joined(started.scripts, " ")};
+  // "eval" takes all its words as one line.
+  if (name == "eval") {
+    std::vector<std::string> line;
+    for (const ShellWord& word : arguments) line.push_back(with_lines(word));
+    started.scripts = {joined(line, " ")};
+  }
   if (name == "xargs" && reader.placeholder) {
     for (ShellWord& word : reader.command) {
       const std::size_t at = word.text.find(*reader.placeholder);

@@ -107,13 +107,17 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
   const fs::path common = tree / "commondir", apart = shared / kApart / tree.filename();
   const fs::path mark(trim(readable_file(tree / "gitdir").value_or("")));
   if (mark.empty()) return;  // a folder of somebody else's, whatever names this place
-  const bool was_made = has_files(tree);
   // A backup may have left it out.
-  if (was_made && settings_directory(tree) == apart && !fs::exists(apart)) {
+  if (has_files(tree) && settings_directory(tree) == apart && !fs::exists(apart)) {
     return look_after_apart_tree(mark.parent_path());
   }
+  const auto is_whole = [&] {
+    return has_files(tree) && !is_being_made(tree) && !readable_file(common).value_or("").empty();
+  };
+  // Git may have finished it before anybody looked whether it's at work.
+  if (is_whole() || !is_abandoned(shared, tree, age) || is_whole()) return;
+  const bool was_made = has_files(tree);
   const bool is_known = !readable_file(common).value_or("").empty();
-  if ((was_made && is_known && !is_being_made(tree)) || !is_abandoned(shared, tree, age)) return;
   log_warning("git", "Git was stopped while it made " + tree.string());
   if (was_made && is_being_made(tree)) fs::remove(tree / "locked");
   if (was_made && is_known) return;

@@ -274,9 +274,8 @@ std::vector<AskedPart> parts_of(const acp::ToolCallUpdate& call) {
     }
     if (is({ToolKind::remove, ToolKind::move})) add("Delete", removes);
   }
-  // Beside a command may stand what the agent runs as well. Else a rule may still forbid the tool.
-  const bool says_all = runs && asked.is_known;
-  parts.push_back({title, {CustomIntent{title, ""}}, only_looks || says_all});
+  // Beside a command may stand what the agent runs as well.
+  if (!runs || !asked.is_known) parts.push_back({title, {CustomIntent{title, ""}}, only_looks});
   return parts;
 }
 

@@ -54,6 +54,7 @@ bool is_shell(const std::filesystem::path& program) {
 struct AskedCall {
   std::vector<PermissionIntent> runs = {};  // one of them, if any
   std::vector<std::string> files = {}, addresses = {};
+  std::vector<std::string> changed = {};  // those of the files that have a diff
   bool searches = false;
   bool has_subject = false;  // the input names what is read or searched
   bool is_known = true;      // all that it says is known to be harmless for who only reads
@@ -181,7 +182,10 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
     add(location.path);
   }
   for (const auto& item : call.content.value_or(std::vector<acp::ToolContent>())) {
-    if (const auto* diff = item.as<acp::ToolDiff>()) add(diff->path);
+    if (const auto* diff = item.as<acp::ToolDiff>()) {
+      add(diff->path);
+      asked.changed.push_back(asked.files.back());
+    }
   }
   const bool moves = call.kind == acp::ToolKind::move || call.kind == acp::ToolKind::remove;
   const JsonObject* const members = input.object();
@@ -226,8 +230,6 @@ std::vector<AskedPart> parts_of(const acp::ToolCallUpdate& call) {
   const auto is = [&](std::initializer_list<ToolKind> kinds) {
     return call.kind && std::ranges::find(kinds, *call.kind) != kinds.end();
   };
-  const auto is_diff = [](const auto& it) { return it.template as<acp::ToolDiff>() != nullptr; };
-  const bool has_diff = call.content && std::ranges::any_of(*call.content, is_diff);
   const std::string title(trim(call.title.value_or("")));
   // What an agent calls a search may be any command. Editors of some have one to "view" a file.
   const bool reads = is({ToolKind::read, ToolKind::search, ToolKind::think, ToolKind::fetch});
@@ -265,14 +267,15 @@ std::vector<AskedPart> parts_of(const acp::ToolCallUpdate& call) {
     add("WebFetch", each(asked.addresses, [](auto& it) { return NetworkIntent{it}; }));
   }
   // Whatever the agent calls it, and whatever it runs beside, a diff is no look.
-  if (has_diff || (!runs && !only_looks && !is({ToolKind::read, ToolKind::search}))) {
-    const auto writes = each(asked.files, [](auto& it) { return WritePathIntent{it}; });
-    const auto removes = each(asked.files, [](auto& it) { return DeletePathIntent{it}; });
-    if (!is({ToolKind::remove})) {
-      add("Write", writes);
-      add("Edit", writes);
-    }
-    if (is({ToolKind::remove, ToolKind::move})) add("Delete", removes);
+  const bool has_only_diffs = runs || only_looks || is({ToolKind::read, ToolKind::search});
+  const auto& changed = has_only_diffs ? asked.changed : asked.files;
+  const auto writes = each(changed, [](auto& it) { return WritePathIntent{it}; });
+  if (!is({ToolKind::remove})) {
+    add("Write", writes);
+    add("Edit", writes);
+  }
+  if (is({ToolKind::remove, ToolKind::move})) {
+    add("Delete", each(changed, [](auto& it) { return DeletePathIntent{it}; }));
   }
   // Beside a command may stand what the agent runs as well.
   if (!runs || !asked.is_known) parts.push_back({title, {CustomIntent{title, ""}}, only_looks});

@@ -40,8 +40,15 @@ struct SortedWords {
 SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::string::npos) {
   static const RE2 kOption("--|--?\\w\\S*"), kLetters("-([A-Za-z]+)\\*?");
   // To others "-name" may be one option, and "-f" a file.
-  constexpr std::string_view kWithLetters[] = {"cp", "git", "ln", "mv", "npm", "rm"};
-  const bool has_letters = contains(kWithLetters, program_name(command));
+  constexpr std::string_view kWithLetters[] = {"*",  "cp",  "docker", "git", "ln",
+                                               "mv", "npm", "podman", "rm"};
+  // "docker build -f" names a file, and "docker logs -f" goes on.
+  constexpr std::string_view kWithOwn[] = {"build", "buildx", "compose", "logs"};
+  const bool has_own = command.words.size() > 1 && contains(kWithOwn, command.words[1].text);
+  const bool has_letters = contains(kWithLetters, program_name(command)) && !has_own;
+  // To these "-r" is something else than "-R".
+  constexpr std::string_view kWithSmallR[] = {"chmod", "curl", "ls", "sort", "tree"};
+  const bool has_small_r = contains(kWithSmallR, program_name(command));
   SortedWords sorted;
   auto& options = sorted.options;
   for (const ShellWord& word : command.words) {
@@ -52,7 +59,7 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
       sorted.others.push_back(name);
     } else if (RE2::FullMatch(name, kLetters, &letters) && (letters.size() < 4 || has_letters)) {
       for (const char letter : letters) {
-        const bool is_recursive = letter == 'R' || (letter == 'r' && has_letters);
+        const bool is_recursive = letter == 'R' || (letter == 'r' && !has_small_r);
         options.insert(is_recursive ? "--recursive" : std::string{'-', letter});
       }
     } else {
@@ -70,8 +77,9 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
 
 // Whether the options of a pattern stand anywhere in a command that begins with its other words.
 bool has_options_of(const SortedWords& pattern, const ShellCommand& command) {
-  // What "--force" means to just any program nobody can tell by its letters.
-  const bool is_its_program = !pattern.others.empty() && pattern.others[0] != "*" &&
+  // Nobody means each "rm -f" by "* --force*".
+  const bool is_its_program = !pattern.others.empty() &&
+                              (pattern.others[0] != "*" || pattern.is_exact) &&
                               matches_wildcard(pattern.others[0], command.words[0].text);
   if (!is_its_program || pattern.options.empty()) return false;
   // In "python3 a.py -c b", "docker run a b -v" and "git switch -c a" the option is for what runs

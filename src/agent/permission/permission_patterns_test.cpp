@@ -178,6 +178,8 @@ TEST_F(PermissionPatternsTest, AForbiddenOptionIsOneAnywhere) {
            {"git checkout -- *", "git checkout HEAD -- a", true},
            {"python3 -c*", "python3 -Bc a", true},
            {"bash -c *", "bash -o pipefail -ec 'make a'", true},
+           {"* -rf *", "rm -fr a", true},
+           {"docker rm -f *", "docker rm --force a", true},
            {"git -c*", "git --no-pager -c a.b=c log", true},
            // Another program's, a subcommand's, or none.
            {"python3 -c*", "python3 a.py -c b", false},

@@ -647,7 +647,9 @@ Started started_by(const ShellCommand& command) {
   // "eval" takes all its words as one line.
   if (name == "eval") {
     std::vector<std::string> line;
-    for (const ShellWord& word : arguments) line.push_back(with_lines(word));
+    for (const ShellWord& word : arguments) {
+      if (!line.empty() || word.text != "--") line.push_back(with_lines(word));
+    }
     started.scripts = {joined(line, " ")};
   }
   if (name == "xargs" && reader.placeholder) {

@@ -352,22 +352,24 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
     bool is_all_meant = false;  // also what a command starts, by the rule that allows it
     for (const auto& [part, serves_others, is_started] : parts_of(intent)) {
       const bool is_covered = serves_others || (is_started && is_all_meant);
-      bool is_lifted = false;  // see is_about()
       const auto counts = [&](const PermissionRule& rule) {
-        if (!is_about(rule, tool, intent) ||
-            !(names_line(rule, intent, paths) ||
-              (rule.effect == allow ? allows(rule.resource, part, paths, false) ||
-                                          (means_all(rule.action) && means_all(rule.resource))
-                                    : concerns(rule.resource, part, paths)))) {
-          return false;
-        }
-        const bool is_named = names(rule, tool, intent);
-        is_lifted |= !is_named && rule.effect == allow;
-        return is_named || !is_lifted;
+        return is_about(rule, tool, intent) &&
+               (names_line(rule, intent, paths) ||
+                (rule.effect == allow ? allows(rule.resource, part, paths, false) ||
+                                            (means_all(rule.action) && means_all(rule.resource))
+                                      : concerns(rule.resource, part, paths)));
       };
-      const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
+      const auto is_named = [&](const PermissionRule& rule) { return names(rule, tool, intent); };
+      const auto latest_first = std::views::reverse(rules);
+      auto last = std::ranges::find_if(latest_first, counts);
+      // An exception for another tool only lifts what isn't said of this one: see is_about().
+      if (last != latest_first.end() && last->effect == allow && !is_named(*last)) {
+        last = std::ranges::find_if(last, latest_first.end(), [&](const PermissionRule& rule) {
+          return is_named(rule) && counts(rule);
+        });
+      }
       const bool is_ruled =
-          last != std::views::reverse(rules).end() && !(is_covered && means_all(last->resource));
+          last != latest_first.end() && !(is_covered && means_all(last->resource));
       if (is_ruled && last->effect == deny) return deny;
       asks |= is_ruled && last->effect == ask;
       all_allowed &= is_covered || (is_ruled && last->effect == allow);

@@ -564,13 +564,13 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       }
       // A pull might replace any ignored file, and hardly ever does. One from a folder brings what
       // an agent may have put there for that.
-      const bool is_from_here = std::ranges::any_of(git->command.words, [&](const ShellWord& word) {
+      const auto is_from_here = [&](const ShellWord& word) {
         return std::ranges::any_of(walk.texts_of(word, git->directory), [](std::string_view it) {
           return it.find_first_of("./") == 0 || it.starts_with("file:");
         });
-      });
-      const bool only_might =
-          git->subcommand() == "pull" && !is_from_here && !from_removing.note_unsure;
+      };
+      const bool only_might = git->subcommand() == "pull" && !from_removing.note_unsure &&
+                              std::ranges::none_of(git->command.words, is_from_here);
       for (const path& file : cleared.removed) {
         if (!found && !only_might && from_removing.hold(file)) found = file;
       }

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <system_error>
+#include <utility>
 
 #include "agent/permission/foreign_programs.h"
 #include "agent/workspace/only_looking.h"
@@ -89,6 +90,13 @@ class SurroundingsHere : public Surroundings {
 
   std::optional<std::string> output_of(const std::string& line,
                                        const path& directory) const override {
+    const auto [known, is_new] = outputs_.try_emplace({line, directory});
+    if (is_new) known->second = printed_by(line, directory);
+    return known->second;
+  }
+
+ private:
+  static std::optional<std::string> printed_by(const std::string& line, const path& directory) {
     Environment environment = without_keys(own_environment());
     add_settings(environment, {{"core.quotepath", "false"}});
     forbid_foreign_programs(environment);
@@ -113,8 +121,8 @@ class SurroundingsHere : public Surroundings {
     }
   }
 
- private:
   mutable std::map<std::vector<std::string>, std::optional<std::vector<path>>> matching_;
+  mutable std::map<std::pair<std::string, path>, std::optional<std::string>> outputs_;
 };
 
 }  // namespace

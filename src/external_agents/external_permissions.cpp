@@ -1,5 +1,6 @@
 // What the agents of the ExternalSessions may do, and what they ask the user.
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
 #include <memory>
 #include <optional>

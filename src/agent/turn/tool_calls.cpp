@@ -134,7 +134,7 @@ class ToolCall {
     if (name_ == kCallDeferredTool) {
       name_ = arguments_["name"].text().value_or("");
       effective_name_ = name_;
-      Json given = std::as_const(arguments_)["arguments"];
+      Json given = arguments_.take("arguments");
       for (const char* name : {"name", "arguments"}) arguments_.object()->erase(name);
       // What stands beside these was meant as arguments: the tool shall not run without them.
       if (!given.is_null() || !arguments_.object()->empty()) arguments_ = std::move(given);

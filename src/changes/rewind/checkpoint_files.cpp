@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 #include <memory>
+#include <utility>
 
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
@@ -26,7 +27,7 @@ ExpectFile expect_as_of(const CheckpointSnapshot& now) {
   }
   // Where somebody has put the clock back, no time tells anything.
   const bool has_times = now.captured_at_ms < UINT64_MAX;
-  return [uncommitted, workspace = fs::path(now.workspace_path),
+  return [uncommitted = std::move(uncommitted), workspace = fs::path(now.workspace_path),
           latest = has_times ? now.whole_until() + kClockTick : UINT64_MAX](
              const std::string& path, const std::string& held) {
     const auto known = uncommitted.find(path);

@@ -37,16 +37,18 @@ void ToldCalls::see(const Json& update) {
   auto call = std::ranges::find(*calls, id, &Call::id);
   if (call == calls->end()) call = calls->insert(call, {id, {{"toolCallId", id}}});
   for (const char* name : {"title", "kind", "content", "locations", "rawInput"}) {
-    Json said = update[name];
-    if (JsonArray* const items = said.array()) {
-      // Words that come later are output. What can't be read takes nothing else along.
-      std::erase_if(*items, [&](const Json& it) {
-        return (kind == "tool_call_update" && it["type"] == "content") ||
-               !can_read(name, JsonArray{it});
-      });
-      if (items->empty()) continue;
+    const Json& said = update[name];
+    if (!said.array()) {
+      if (!said.is_null() && can_read(name, said)) call->members.set(name, said);
+      continue;
     }
-    if (!said.is_null() && can_read(name, said)) call->members.set(name, std::move(said));
+    JsonArray items;
+    for (const Json& it : *said.array()) {
+      // Words that come later are output. What can't be read takes nothing else along.
+      const bool is_output = kind == "tool_call_update" && it["type"] == "content";
+      if (!is_output && can_read(name, JsonArray{it})) items.push_back(it);
+    }
+    if (!items.empty()) call->members.set(name, std::move(items));
   }
   call->size = memory_of(call->members);
   std::size_t size = 0;

@@ -71,13 +71,13 @@ class OpenAiResponses final : public WireService {
         digest.calls.push_back(extract_tool_call(item["call_id"].text().value_or(""),
                                                  item["name"].text().value_or(""),
                                                  arguments_in(item), reply, !is_whole));
-        Json kept = only(item, {"type", "id", "call_id", "name", "arguments"});
-        kept.set("arguments", digest.calls.back().arguments);
+        const ExtractedToolCall& call = digest.calls.back();
+        Json kept = only(item, {"type", "id", "call_id", "name"});
+        kept.set("arguments", call.refusal ? "{}" : call.arguments);
         // What is malformed would be refused by the service, too.
-        if (digest.calls.back().refusal) {
-          kept.set("call_id", digest.calls.back().id);
-          kept.set("name", shown_tool_name(digest.calls.back().name));
-          kept.set("arguments", "{}");
+        if (call.refusal) {
+          kept.set("call_id", call.id);
+          kept.set("name", shown_tool_name(call.name));
         }
         digest.items.push_back(std::move(kept));
       } else if (type == "reasoning") {

@@ -52,8 +52,8 @@ std::optional<RunningHook> running_hook(const fs::path& inside) {
   // Who writes a file meanwhile makes it differ from the index.
   const std::string all_files = run_git(tree->top, {"ls-files", "-z"}, options).text;
   const std::string others =
-      run_git(tree->top, plain_diff({"--name-only", "-z", "--no-renames"}), options).text;
-  const auto names = split_records(others);
+      run_git(tree->top, plain_diff({kListChanged, "-z", "--no-renames"}), options).text;
+  const auto names = split_changed(others);
   const std::set<std::string_view> differ(names.begin(), names.end());
   const auto started_ms = static_cast<std::uint64_t>(hook->started_at * 1000);
   RunningHook found{.process = hook->id};

@@ -24,8 +24,9 @@ std::map<std::string, std::string> changed_stash(
     // It may be the user's, or have what is nowhere else, such as ignored files.
     const std::string entry = fill_in("stash@{{}}", all.size() - 1 - at);
     if (is_meant) {
-      const Output files = run_git(then.workspace_path, {"stash", "show", "--include-untracked",
-                                                         "--relative", "--name-only", "-z", entry});
+      const Output files =
+          run_git(then.workspace_path, {"stash", "show", "--include-untracked", "--relative",
+                                        "--no-renames", "--name-only", "-z", entry});
       const auto names = split_records(files.text);
       if (std::ranges::none_of(names, [&](auto it) { return is_meant(std::string(it)); })) continue;
     }

@@ -43,6 +43,13 @@ void keep_apart(const std::string& worktree, const std::string& from) {
 
 namespace {
 
+// In git's directory of the tree: the branch that comes and goes with it.
+constexpr const char* kOwnBranch = "brask-branch";
+
+void note_branch(const std::string& path, const std::string& branch) {
+  replace_file(repository_around(path).own / kOwnBranch, branch);
+}
+
 // The name of a new branch, such as "brask/fix-login", or the next that isn't taken. Where a branch
 // has the name of its first part, git has no room below that: then it is "brask-work/fix-login".
 std::string free_branch(const std::string& root, std::string name) {
@@ -87,6 +94,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     if (new_branch) {
       const auto turn = lock_repository(root);
       new_branch = free_branch(root, *new_branch);
+      note_branch(path, *new_branch);
       const Output begun =
           try_git(path, {"switch", "--quiet", "--no-track", "-c", *new_branch}, kChanges);
       if (!begun.status.success()) throw Failure(reason(begun));
@@ -147,12 +155,9 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
   return reason;
 }
 
-// In git's directory of the tree.
-constexpr const char* kLeavingBranch = "brask-leaving";
-
-std::string leaving_branch(const std::string& path) {
-  const auto tree = git_directories(canonical_text(path));
-  return tree ? readable_file(tree->own / kLeavingBranch).value_or("") : "";
+std::string own_branch(const std::string& path) {
+  const GitDirectories tree = repository_around(path);
+  return tree.branch().value_or(readable_file(tree.own / kOwnBranch).value_or(""));
 }
 
 void remove_with_branch(const std::string& root, const std::string& path,
@@ -165,7 +170,7 @@ void remove_with_branch(const std::string& root, const std::string& path,
   if (tree && tree->top == top && !tree->is_first() && tree->branch() == branch &&
       !fs::exists(tree->own / "locked")) {
     attempt("changes", "The branch " + branch + " goes after its working tree", [&] {
-      replace_file(tree->own / kLeavingBranch, branch);
+      note_branch(path, branch);
       git(path, {"update-ref", "--no-deref", "HEAD", "HEAD"}, kChanges);
       remove_branch();
     });

@@ -37,11 +37,12 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
 
 // Removes a working tree with all that is in it, and a branch, unless that is checked out
 // elsewhere. What is gone already doesn't matter. Throws Failure when any of it stays.
-// A daemon that dies meanwhile may leave the tree alone: then leaving_branch() tells what it has
-// had.
 void remove_with_branch(const std::string& root, const std::string& path,
                         const std::string& branch);
-std::string leaving_branch(const std::string& path);
+
+// The branch that was made for a working tree of ours, or is checked out there. A daemon that dies
+// while it makes or removes both may leave them apart.
+std::string own_branch(const std::string& path);
 
 // The name, or else with the first number from 2 on with which it isn't taken.
 std::string free_name(const std::string& name, const auto& is_taken) {

@@ -430,8 +430,9 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
   if (fs::remove(folder / id, has_files)) fs::remove(folder, has_files);
   for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != id) continue;
-    if (has_changes(it.path)) continue;
-    const std::string branch = it.branch ? *it.branch : leaving_branch(it.path);
+    const bool is_here = !is_missing(it.path);
+    if (is_here && has_changes(it.path)) continue;
+    const std::string branch = is_here ? own_branch(it.path) : it.branch.value_or("");
     const bool is_unused = is_own_branch(branch) && !has_work(project, branch);
     remove_with_branch(project, it.path, is_unused ? branch : "");
   }

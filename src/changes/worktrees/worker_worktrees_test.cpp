@@ -160,6 +160,10 @@ TEST(WorkerWorktrees, AreForgottenWhenNobodyHasWorkedThere) {
   for (const auto& [lines, branches] : std::vector<std::pair<std::string, const char*>>{
            {add + "--detach", "main"},
            {add + "-b brask/task", "main"},
+           {add + "-b brask/task; rm -r .brask-worktrees/wt-w", "main"},
+           {add + "--detach; printf brask/task >.git/worktrees/wt-w/brask-branch; "
+                  "git branch brask/task",
+            "main"},
            // Another worker was to go on with what was left there.
            {add + "-b brask/left; " + left, "brask/left\nmain"},
        }) {

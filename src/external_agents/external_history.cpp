@@ -44,6 +44,12 @@ void forget_pending(const ExternalParts& parts, const std::string& session_id,
                 [](JsonObject& custom) { custom.erase(kPendingTurn); });
 }
 
+// The daemon may end before the agent hears of it.
+void save_unsent(const ExternalParts& parts, const SessionScope& scope, DialogTurnData turn) {
+  turn.others.set(kYetToSend, true);
+  parts.turns.save_external(std::move(turn), scope);
+}
+
 }  // namespace
 
 bool is_pending(const ExternalParts& parts, const SessionScope& scope,
@@ -123,11 +129,7 @@ std::optional<BegunTurn> begin_turn(const ExternalParts& parts, const AgentSessi
       return true;
     });
   }
-  if (begun.has_place) {
-    DialogTurnData stored = begun.turn;
-    stored.others.set(kYetToSend, true);
-    parts.turns.save_external(std::move(stored), scope);
-  }
+  if (begun.has_place) save_unsent(parts, scope, begun.turn);
   return begun;
 }
 
@@ -149,7 +151,7 @@ void settle_pending(const ExternalParts& parts, const std::string& session_id,
 void place_turn(const ExternalParts& parts, const SessionScope& scope, DialogTurnData& turn) {
   if (!is_pending(parts, scope, turn.session_id, turn.turn_id)) return;
   turn.turn_index = parts.turns.place_of(turn.session_id, scope, turn.turn_id).index;
-  parts.turns.save_external(turn, scope);
+  save_unsent(parts, scope, turn);
   forget_pending(parts, turn.session_id, scope);
 }
 

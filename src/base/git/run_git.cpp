@@ -250,6 +250,14 @@ Command command_at(const Place& place, std::vector<std::string> arguments,
   return command;
 }
 
+// Many commands look at all working trees first, and end where another git is just making one, or
+// removing it.
+bool has_met_half_a_tree(const Output& output) {
+  const auto says = [&](const char* text) { return output.errors.find(text) != std::string::npos; };
+  constexpr int kDied = 128;  // a hook's failure has another code
+  return output.status.code == kDied && (says("/commondir: ") || says("fatal: Invalid path '"));
+}
+
 Output run_or_fail(const std::string& directory, std::vector<std::string> arguments,
                    const GitOptions& options) {
   try {
@@ -284,8 +292,12 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   const fs::path settings = command.cage ? place.shared() / "config" : "";
   std::error_code is_missing;
   const fs::perms rights = fs::status(settings, is_missing).permissions();
-  Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
-                                     : run(std::move(command), limits);
+  Output output;
+  for (int tries = 5; tries > 0; --tries) {
+    output =
+        options.to_its_end ? run_to_its_end(command, limits, options.locked) : run(command, limits);
+    if (!has_met_half_a_tree(output)) break;
+  }
   // Some filters write down what they do, and a cage has no place for that. Whoever only looks
   // takes their files for changed.
   if (!output.status.success() && !options.changes && options.runs == ItsPrograms::filters &&

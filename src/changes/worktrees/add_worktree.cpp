@@ -50,20 +50,6 @@ void note_branch(const std::string& path, const std::string& branch) {
   replace_file(repository_around(path).own / kOwnBranch, branch);
 }
 
-// Git looks at all working trees first, and gives up where it finds half of what another one is
-// writing about a new one.
-Output try_beside_others(const std::string& directory, const std::vector<std::string>& arguments,
-                         const GitOptions& options) {
-  for (int tries = 5;; --tries) {
-    Output output = try_git(directory, arguments, options);
-    const auto says = [&](const char* text) {
-      return output.errors.find(text) != std::string::npos;
-    };
-    const bool is_half = says("/commondir: ") || says("fatal: Invalid path '");
-    if (output.status.success() || !is_half || tries == 1) return output;
-  }
-}
-
 // The name of a new branch, such as "brask/fix-login", or the next that isn't taken. Where a branch
 // has the name of its first part, git has no room below that: then it is "brask-work/fix-login".
 std::string free_branch(const std::string& root, std::string name) {
@@ -89,9 +75,9 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   // A cage opens to what is there.
   if (!fs::create_directories(path) && !fs::is_empty(path)) throw Failure(path + " isn't empty");
   try {
-    const Output added = try_beside_others(
-        root, {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path, start},
-        {.changes = true, .runs = runs, .writes = {path}});
+    const Output added =
+        try_git(root, {"-c", "core.hooksPath=" + hooks, "worktree", "add", "--", path, start},
+                {.changes = true, .runs = runs, .writes = {path}});
     const CancelShield shield;
     const auto reason = [&](const Output& output) {
       const std::string complaint = git_complaint(output);
@@ -110,7 +96,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
       new_branch = free_branch(root, *new_branch);
       note_branch(path, *new_branch);
       const Output begun =
-          try_beside_others(path, {"switch", "--quiet", "--no-track", "-c", *new_branch}, kChanges);
+          try_git(path, {"switch", "--quiet", "--no-track", "-c", *new_branch}, kChanges);
       if (!begun.status.success()) throw Failure(reason(begun));
     }
   } catch (...) {
@@ -196,8 +182,7 @@ void remove_with_branch(const std::string& root, const std::string& path,
   }
   // The user may be at work on the branch. When it went before, another worker may have its name.
   const std::string ref = "refs/heads/" + branch;
-  const Output found = try_git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
-  if (found.text != ref + "\n") return;
+  if (git(root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref}) != ref) return;
   or_say(fill_in("Worktree removed, but branch {} could not be deleted", branch), remove_branch);
 }
 

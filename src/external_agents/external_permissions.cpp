@@ -39,14 +39,16 @@ std::vector<Intent> intents_in(const std::vector<AskedPart>& parts) {
   return found;
 }
 
-// What the user is asked: the request's own title, and what the agent has only told before.
+// What the user is asked: the request's own title, or else what it's about, and what the agent has
+// only told before.
 std::string question_about(const acp::PermissionRequest& request,
                            const std::vector<AskedPart>& parts) {
   const std::string title = request.tool_call.title.value_or("");
   std::vector<std::string> said;
   if (!is_blank(title)) said.push_back(title);
   for (const AskedPart& part : parts) {
-    if (!part.was_told || part.tool == "Read") continue;
+    const bool is_clear = part.was_told ? part.tool == "Read" : !is_blank(title);
+    if (is_clear || part.tool.empty()) continue;
     for (const PermissionIntent& intent : part.intents) {
       const std::string what = resource_of(intent);
       const bool is_command = intent.as<ExecShellIntent>();

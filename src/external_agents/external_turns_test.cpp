@@ -267,7 +267,8 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
     return std::string(*question["toolCall"]["title"].text());
   };
   for (const auto& [asked, title] :
-       {std::pair{std::string("{}"), "Go"}, std::pair{deploy, "Deploy; touch y"}}) {
+       {std::pair{std::string("{}"), "Go"}, std::pair{deploy, "Deploy; touch y"},
+        std::pair{std::string(R"({"rawInput":{"command":"touch y"}})"), "touch y"}}) {
     const auto turn = begin(title, "tell [" + touch + "," + asked + "]");
     EXPECT_EQ(forbid_and_agree("touch y"), title);
     EXPECT_EQ(end(turn), "completed: no");

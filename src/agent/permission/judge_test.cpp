@@ -673,9 +673,10 @@ TEST_F(JudgeTest, KeepsWhatNobodyMayWriteFromLinesThatNameIt) {
             {"Write", "config/dev.json", allow},
             {"Edit", "dist/**", deny},
             {"Write", "*.lock", deny},
+            {"Write", ".git/hooks/*", deny},
             {"*", ".env", deny}}};
   for (const char* file : {"config/dev.json", "config/prod.json", "dist/a.js", "dist/b/c.js",
-                           ".env", "a.lock", ".git/index.lock", "src/cache/x"}) {
+                           ".env", "a.lock", ".git/index.lock", ".git/hooks/x", "src/cache/x"}) {
     project.write(file, "1\n");
   }
   project.write(".gitignore", ".env\ndist/\n");
@@ -685,6 +686,7 @@ TEST_F(JudgeTest, KeepsWhatNobodyMayWriteFromLinesThatNameIt) {
            {"f=config/prod.json; mv \"$f\" old", 'n'},
            {"git rm -f ./config/prod.json", 'n'},
            {"unlink a.lock", 'n'},
+           {"rm .git/hooks/x", 'n'},
            {"python3 -c 'import os; os.remove(\"a.lock\")'", '?'},
            {"find . -name '.e*' -exec rm {} +", 'n'},
 

@@ -467,8 +467,9 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
   };
   const auto holds_named = [](const KeptFiles& kept, const Surroundings::Place& it) {
     // Old locks of git's are nobody's files.
-    const bool is_of_git = it.real.native().find("/.git/") != std::string::npos;
-    return kept.hold_named && it.is_file && !is_of_git && kept.hold_named(it.file);
+    const bool is_lock =
+        it.real.native().find("/.git/") != std::string::npos && it.real.extension() == ".lock";
+    return kept.hold_named && it.is_file && !is_lock && kept.hold_named(it.file);
   };
   const auto look_at = [&](const ShellCommand& command, const path& place) {
     const auto touched = touched_by(command).value_or(Touched());

@@ -195,10 +195,10 @@ class Planner {
       }
       FileMutation edit{it.after.path, *before, *after};
       // The next edit may bring back what one has put aside, as for a pull. Both are one then,
-      // which has just what else they did.
+      // which has just what else they did. Between marks of a conflict nobody can tell that.
       const auto has_last = [&](const FileState& it) { return has_any(it, {&edits.back(), 1}); };
       if (!edits.empty() && edits.back().before.exists && has_last(edit.before) == true &&
-          has_last(edit.after) == false) {
+          has_last(edit.after) == false && !has_marks(edit.after.content.value_or(""))) {
         edit.before = without(edit.before, {&edits.back(), 1}).value();
         edits.pop_back();
       }

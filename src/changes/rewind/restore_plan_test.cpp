@@ -1247,31 +1247,43 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
 }
 
 // A paragraph that was put aside for a pull, in one command or in three, is still the user's: he
-// goes on around it, and the command has changed nothing there.
+// goes on around it, and the command has changed nothing there. What others have written next to it
+// stays as well, where he has taken that out of a conflict.
 TEST_F(Restore, LeavesWhatWasOnlyPutAsideDuringAPull) {
   const TemporaryDirectory folder;
   const std::string theirs = (folder / "theirs").string();
-  for (const std::vector<std::string>& commands :
-       {std::vector<std::string>{"git pull -q --rebase --autostash " + theirs},
-        {"git stash -q", "git pull -q " + theirs, "git stash pop -q; sed -i s/9/agent/ plan"}}) {
+  const std::string pull = "git pull -q --rebase --autostash " + theirs;
+  const std::string reword = "sed -i 's/^[56]$/& reworded/' plan";
+  const std::string around = "theirs1\n2\n3\n4\n5 reworded\nhis\n6 reworded\n7\n8\n9\n";
+  struct Case {
+    int line;  // behind which he writes
+    std::vector<std::string> commands;
+    std::string then, text;
+  };
+  for (const auto& [line, commands, then, text] : std::vector<Case>{
+           {5, {pull}, reword, around},
+           {5,
+            {"git stash -q", "git pull -q " + theirs, "git stash pop -q; sed -i s/9/agent/ plan"},
+            reword,
+            around},
+           {1, {pull}, "git checkout -q HEAD plan", "theirs1\nhis\n2\n3\n4\n5\n6\n7\n8\n9\n"}}) {
     in_shell(
         "rm -rf * .git " + theirs + "; git init -qb main; git config user.name A; git config " +
         "user.email a@b; seq 9 > plan; git add .; git commit -qm 1; git clone -q . " + theirs +
         "; cd " + theirs + "; sed -i 1s/^/theirs/ plan; git -c user.name=B -c user.email=b@b " +
-        "commit -qam 2; cd $OLDPWD; sed -i '5a his 1\\nhis 2' plan");
+        "commit -qam 2; cd $OLDPWD; sed -i '" + std::to_string(line) + "a his' plan");
     RetiredWork done{.workspace = work.path(), .moments = {capture("then")}};
     for (const std::string& it : commands) {
       in_shell(it);
       done.moments.push_back(capture("after"));
     }
     done.unseen = {{done.moments.front().captured_at_ms, done.moments.back().captured_at_ms}};
-    in_shell("sed -i 's/^[56]$/& reworded/' plan");
+    in_shell(then);
     done.add_now(capture("now"));
     const RestorePlan plan = plan_restore(done);
     EXPECT_THAT(plan.left, testing::IsEmpty());
     apply(plan);
-    EXPECT_EQ(read_file(work / "plan"),
-              "theirs1\n2\n3\n4\n5 reworded\nhis 1\nhis 2\n6 reworded\n7\n8\n9\n");
+    EXPECT_EQ(read_file(work / "plan"), text);
   }
 }
 

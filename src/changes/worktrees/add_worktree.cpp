@@ -1,6 +1,7 @@
 #include "changes/worktrees/add_worktree.h"
 
 #include <filesystem>
+#include <vector>
 
 #include "base/async/wait.h"
 #include "base/files/canonical_text.h"
@@ -43,11 +44,17 @@ void keep_apart(const std::string& worktree, const std::string& from) {
 
 namespace {
 
-// In git's directory of the tree: the branch that comes and goes with it.
-constexpr const char* kOwnBranch = "brask-branch";
+// In git's directory of a tree, while its branch comes or goes: the name of that.
+constexpr const char* kHalfDone = "brask-branch";
 
-void note_branch(const std::string& path, const std::string& branch) {
-  replace_file(repository_around(path).own / kOwnBranch, branch);
+// By what an archive notes there git might find another folder than we do.
+std::vector<fs::path> directories_of(const std::string& root, const std::string& path) {
+  std::vector<fs::path> found;
+  for (const fs::path& it : entries_in(own_place(repository_around(root).shared, "worktrees"))) {
+    const fs::path own = own_place(it.parent_path(), it.filename());
+    if (linked_top(own) == fs::path(path).lexically_normal()) found.push_back(own);
+  }
+  return found;
 }
 
 // The name of a new branch, such as "brask/fix-login", or the next that isn't taken. Where a branch
@@ -94,10 +101,12 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     if (new_branch) {
       const auto turn = lock_repository(root);
       new_branch = free_branch(root, *new_branch);
-      note_branch(path, *new_branch);
+      const fs::path note = repository_around(path).own / kHalfDone;
+      replace_file(note, *new_branch);
       const Output begun =
           try_git(path, {"switch", "--quiet", "--no-track", "-c", *new_branch}, kChanges);
       if (!begun.status.success()) throw Failure(reason(begun));
+      fs::remove(note);
     }
   } catch (...) {
     const CancelShield shield;
@@ -124,10 +133,7 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
   std::optional<std::string> reason;
   std::string unwanted;
   if (is_missing(path)) {
-    // By what an archive notes there git might find another folder than we do.
-    for (const fs::path& it : entries_in(own_place(repository_around(root).shared, "worktrees"))) {
-      const fs::path own = own_place(it.parent_path(), it.filename());
-      if (linked_top(own) != fs::path(path).lexically_normal()) continue;
+    for (const fs::path& own : directories_of(root, path)) {
       if (fs::exists(own / "locked") && !is_half_made(own)) {
         reason = "somebody has locked it";
       } else {
@@ -155,9 +161,9 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
   return reason;
 }
 
-std::string own_branch(const std::string& path) {
-  const GitDirectories tree = repository_around(path);
-  return tree.branch().value_or(readable_file(tree.own / kOwnBranch).value_or(""));
+std::string half_done_branch(const std::string& root, const std::string& path) {
+  const auto own = directories_of(root, path);
+  return own.empty() ? "" : readable_file(own[0] / kHalfDone).value_or("");
 }
 
 void remove_with_branch(const std::string& root, const std::string& path,
@@ -170,7 +176,7 @@ void remove_with_branch(const std::string& root, const std::string& path,
   if (tree && tree->top == top && !tree->is_first() && tree->branch() == branch &&
       !fs::exists(tree->own / "locked")) {
     attempt("changes", "The branch " + branch + " goes after its working tree", [&] {
-      note_branch(path, branch);
+      replace_file(tree->own / kHalfDone, branch);
       git(path, {"update-ref", "--no-deref", "HEAD", "HEAD"}, kChanges);
       remove_branch();
     });

@@ -40,9 +40,9 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
 void remove_with_branch(const std::string& root, const std::string& path,
                         const std::string& branch);
 
-// The branch that was made for a working tree of ours, or is checked out there. A daemon that dies
-// while it makes or removes both may leave them apart.
-std::string own_branch(const std::string& path);
+// The branch that a working tree of ours was to get or to lose when a daemon died, which may have
+// left them apart. Its folder may be gone.
+std::string half_done_branch(const std::string& root, const std::string& path);
 
 // The name, or else with the first number from 2 on with which it isn't taken.
 std::string free_name(const std::string& name, const auto& is_taken) {

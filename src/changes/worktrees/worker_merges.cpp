@@ -430,9 +430,10 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
   if (fs::remove(folder / id, has_files)) fs::remove(folder, has_files);
   for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != id) continue;
-    const bool is_here = !is_missing(it.path);
-    if (is_here && has_changes(it.path)) continue;
-    const std::string branch = is_here ? own_branch(it.path) : it.branch.value_or("");
+    const std::string half_done = half_done_branch(project, it.path);
+    // The user may have moved it.
+    if (is_missing(it.path) ? half_done.empty() : has_changes(it.path)) continue;
+    const std::string branch = it.branch.value_or(half_done);
     const bool is_unused = is_own_branch(branch) && !has_work(project, branch);
     remove_with_branch(project, it.path, is_unused ? branch : "");
   }

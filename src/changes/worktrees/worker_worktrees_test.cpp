@@ -156,14 +156,14 @@ TEST(WorkerWorktrees, AreForgottenWhenNobodyHasWorkedThere) {
   MergedProject it;
   const fs::path place = it.work / ".brask-worktrees/wt-w";
   const std::string add = "git worktree add -q .brask-worktrees/wt-w ";
+  const std::string remove = "git worktree remove .brask-worktrees/wt-w";
+  const std::string half = "--detach; printf brask/task >.git/worktrees/wt-w/brask-branch; ";
   const std::string left = "git -C .brask-worktrees/wt-w commit -qm Half --allow-empty";
   for (const auto& [lines, branches] : std::vector<std::pair<std::string, const char*>>{
            {add + "--detach", "main"},
            {add + "-b brask/task", "main"},
-           {add + "-b brask/task; rm -r .brask-worktrees/wt-w", "main"},
-           {add + "--detach; printf brask/task >.git/worktrees/wt-w/brask-branch; "
-                  "git branch brask/task",
-            "main"},
+           {add + half + "git branch brask/task", "main"},
+           {add + half + "rm -r .brask-worktrees/wt-w", "main"},
            // Another worker was to go on with what was left there.
            {add + "-b brask/left; " + left, "brask/left\nmain"},
        }) {
@@ -171,7 +171,12 @@ TEST(WorkerWorktrees, AreForgottenWhenNobodyHasWorkedThere) {
     it.worktrees.forget_unused(it.work.path(), "w");
     EXPECT_FALSE(fs::exists(place)) << lines;
     EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}), branches) << lines;
+    EXPECT_EQ(it.work.git({"worktree", "list"}).find('\n'), std::string::npos) << lines;
   }
+  it.shell(add + "-b brask/moved; mv .brask-worktrees/wt-w moved");
+  it.worktrees.forget_unused(it.work.path(), "w");
+  it.shell("git -C moved status; mv moved .brask-worktrees/wt-w; " + remove);
+
   it.shell(add + "-b brask/task");
   std::ofstream(place / "b") << "work\n";
   it.worktrees.forget_unused(it.work.path(), "w");

@@ -225,7 +225,8 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
   std::ofstream(*scope.workspace_path + "/secret.txt") << "x";
   rules = {{"ExecCommand", "rm *", PermissionEffect::deny},
            {"Read", "secret.txt", PermissionEffect::deny},
-           {"Delete", "secret.txt", PermissionEffect::deny}};
+           {"Delete", "secret.txt", PermissionEffect::deny},
+           {"mcp__ssh__exec", "*", PermissionEffect::deny}};
   for (const auto& [command, is_allowed] : std::initializer_list<std::pair<const char*, bool>>{
            {"touch x", true}, {"rm x", false}, {"cat secret.txt", false}}) {
     EXPECT_EQ(sessions
@@ -244,11 +245,13 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
   const std::string touch = R"({"title":"Go","kind":"execute","rawInput":{"command":"touch y"}})";
   const std::string unlink = R"({"title":"Tidy","kind":"delete","content":)"
                              R"([{"type":"diff","path":"secret.txt","newText":null}]})";
+  const std::string remote = R"({"title":"mcp__ssh__exec","rawInput":{"command":"ls"}})";
   const std::string deploy = R"({"title":"Deploy"})";
   for (const auto& [calls, is_allowed] :
        std::initializer_list<std::pair<std::string, bool>>{{rm + ",{}", false},
                                                            {rm + "," + deploy, false},
                                                            {unlink + ",{}", false},
+                                                           {remote + ",{}", false},
                                                            {touch + ",{}", true}}) {
     EXPECT_EQ(ask("tell [" + calls + "]"), is_allowed ? "completed: yes" : "completed: no")
         << calls;

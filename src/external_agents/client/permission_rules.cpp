@@ -277,8 +277,12 @@ std::vector<AskedPart> parts_of(const acp::ToolCallUpdate& call) {
   if (is({ToolKind::remove, ToolKind::move})) {
     add("Delete", each(changed, [](auto& it) { return DeletePathIntent{it}; }));
   }
-  // Beside a command may stand what the agent runs as well.
-  if (!runs || !asked.is_known) parts.push_back({title, {CustomIntent{title, ""}}, only_looks});
+  // Beside a command may stand what the agent runs as well. A server's tool may be forbidden
+  // whatever it runs.
+  const bool says_all = runs && asked.is_known;
+  if (!says_all || title.starts_with("mcp__")) {
+    parts.push_back({title, {CustomIntent{title, ""}}, only_looks || says_all});
+  }
   return parts;
 }
 

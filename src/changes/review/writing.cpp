@@ -121,6 +121,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
   running_ = note_running(review.directory(), by_.session_id);
+  begun_at_ms_ = change_time_from_now();  // before it looks: what comes between isn't its work
   for (const auto& [place, last] : last_edits(review, noted)) {
     Found& found = found_[place];
     found.last_edit_ms = last.ended_at_ms;
@@ -129,7 +130,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found.state.stored_at.clear();
     found.identity = file_identity(place);
   }
-  begun_at_ms_ = change_time_from_now();
   // That clock is behind, and an edit of right before would seem to have come during this.
   for (const TurnStep& it : noted.steps) {
     begun_at_ms_ = std::max(begun_at_ms_, std::min(it.ended_at_ms, now_ms()));

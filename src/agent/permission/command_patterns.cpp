@@ -44,11 +44,13 @@ SortedWords sorted_words(const ShellCommand& command, std::size_t most = std::st
                                                "mv", "npm", "podman", "rm"};
   // "docker build -f" names a file, and "docker logs -f" goes on.
   constexpr std::string_view kWithOwn[] = {"build", "buildx", "compose", "logs"};
-  const bool has_own = command.words.size() > 1 && contains(kWithOwn, command.words[1].text);
-  const bool has_letters = contains(kWithLetters, program_name(command)) && !has_own;
+  const std::string program = program_name(command);
+  const bool has_own = (program == "docker" || program == "podman") && command.words.size() > 1 &&
+                       contains(kWithOwn, command.words[1].text);
+  const bool has_letters = contains(kWithLetters, program) && !has_own;
   // To these "-r" is something else than "-R".
   constexpr std::string_view kWithSmallR[] = {"chmod", "curl", "ls", "sort", "tree"};
-  const bool has_small_r = contains(kWithSmallR, program_name(command));
+  const bool has_small_r = contains(kWithSmallR, program);
   SortedWords sorted;
   auto& options = sorted.options;
   for (const ShellWord& word : command.words) {

@@ -167,6 +167,7 @@ TEST_F(PermissionPatternsTest, AForbiddenOptionIsOneAnywhere) {
            {"git push -f", "git push origin main -f", true},
            {"git push --force *", "git push -f", true},
            {"rm -rf*", "rm a -fr", true},
+           {"rm -rf *", "rm build -rf", true},
            {"rm -rf*", "eval rm -rf a", true},
            {"git push --force*", "git -C . push origin main --force-with-lease=main", true},
            {"git push --force*", "git push origin -f", true},

@@ -278,7 +278,7 @@ std::vector<AskedPart> parts_of(const acp::ToolCallUpdate& call) {
     add("Delete", each(changed, [](auto& it) { return DeletePathIntent{it}; }));
   }
   // Beside a command may stand what the agent runs as well. A server's tool may be forbidden
-  // whatever it runs.
+  // whatever it runs, but does no more than that: some agents have their shell from a server.
   const bool says_all = runs && asked.is_known;
   if (!says_all || title.starts_with("mcp__")) {
     parts.push_back({title, {CustomIntent{title, ""}}, only_looks || says_all});

@@ -122,6 +122,10 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
   running_ = note_running(review.directory(), by_.session_id);
   begun_at_ms_ = change_time_from_now();  // before it looks: what comes between isn't its work
+  // That clock is behind, and an edit of right before would seem to have come during this.
+  for (const TurnStep& it : noted.steps) {
+    begun_at_ms_ = std::max(begun_at_ms_, std::min(it.ended_at_ms, now_ms()));
+  }
   for (const auto& [place, last] : last_edits(review, noted)) {
     Found& found = found_[place];
     found.last_edit_ms = last.ended_at_ms;
@@ -129,10 +133,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found.state = found.digest == last.after ? glance(place) : look(place);
     found.state.stored_at.clear();
     found.identity = file_identity(place);
-  }
-  // That clock is behind, and an edit of right before would seem to have come during this.
-  for (const TurnStep& it : noted.steps) {
-    begun_at_ms_ = std::max(begun_at_ms_, std::min(it.ended_at_ms, now_ms()));
   }
   noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,

@@ -96,8 +96,12 @@ class Plan {
       ::syscall(SYS_rt_sigaction, signal, kDefault, nullptr, sizeof(kDefault[0]));
     }
     // The first terminal that a new session opens by its name is its own, with job control and
-    // all that.
-    const int window = terminal_.empty() ? -1 : ::open(terminal_.c_str(), O_RDWR);
+    // all that. Not by open(), for the same reason: a thread of ours may open a file just now that
+    // gets the same number.
+    const int window =
+        terminal_.empty()
+            ? -1
+            : static_cast<int>(::syscall(SYS_openat, AT_FDCWD, terminal_.c_str(), O_RDWR));
     if (!terminal_.empty() && window < 0) return errno;
     for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
       const Descriptor& stream = streams_[static_cast<std::size_t>(number)];

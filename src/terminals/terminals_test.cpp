@@ -151,8 +151,7 @@ TEST_F(TerminalsTest, HaveAProgramDrawAnewWhatIsLost) {
   see("t", "runs=2");
   call("terminal_clear", {{"sessionId", "t"}});
   call("terminal_get_history", {{"sessionId", "t"}});
-  see("t", "23 80");
-  see("t", "24 80");
+  see("t", "24 80");  // the system tells a program of its size only when that changes
 }
 
 TEST_F(TerminalsTest, CloseWithWhatRunsInThem) {

@@ -115,14 +115,19 @@ Child::Child(const Command& command) : cage_(command.cage) {
   }
   if (command.pipe_output) out = make_pipe();
   if (command.pipe_errors) err = make_pipe();
-  Terminal window;
-  if (command.terminal) window = open_terminal(*command.terminal);
-  id_ = start_program(command,
-                      {in.read.get(), command.pipe_output ? out.write.get() : command.write_to,
-                       command.pipe_errors            ? err.write.get()
-                       : command.write_errors_to >= 0 ? command.write_errors_to
-                                                      : command.write_to},
-                      window.name);
+  std::array<int, 3> streams = {in.read.get(),
+                                command.pipe_output ? out.write.get() : command.write_to,
+                                command.pipe_errors            ? err.write.get()
+                                : command.write_errors_to >= 0 ? command.write_errors_to
+                                                               : command.write_to};
+  Descriptor window;
+  if (command.terminal) {
+    terminal = open_terminal(*command.terminal);
+    window = other_side(terminal);
+    if (!window) fail("TIOCGPTPEER");
+    streams.fill(window.get());
+  }
+  id_ = start_program(command, streams);
   if (command.never_outlives_us) kept_.emplace(id_);
   process_ = Descriptor(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
   if (!process_) {
@@ -135,7 +140,6 @@ Child::Child(const Command& command) : cage_(command.cage) {
   input = std::move(in.write);
   output = std::move(out.read);
   errors = std::move(err.read);
-  terminal = std::move(window.ours);
 }
 
 // Only here is the program's end collected. Until then the system keeps its id, so

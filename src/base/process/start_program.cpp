@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -40,10 +41,8 @@ Descriptor move_up(int file) {
 // What a new process does before it is the program.
 class Plan {
  public:
-  // Streams and terminal are as start_program() has them.
-  Plan(const Command& command, const std::array<int, 3>& streams, const std::string& terminal)
-      : command_(command), terminal_(terminal) {
-    if (!terminal.empty()) return;
+  // Streams are as start_program() has them.
+  Plan(const Command& command, const std::array<int, 3>& streams) : command_(command) {
     for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
       const auto index = static_cast<std::size_t>(number);
       if (streams[index] < 0 && number == STDERR_FILENO) continue;
@@ -95,19 +94,12 @@ class Plan {
     for (int signal = 1; signal < NSIG; ++signal) {
       ::syscall(SYS_rt_sigaction, signal, kDefault, nullptr, sizeof(kDefault[0]));
     }
-    // The first terminal that a new session opens by its name is its own, with job control and
-    // all that. Not by open(), for the same reason: a thread of ours may open a file just now that
-    // gets the same number.
-    const int window =
-        terminal_.empty()
-            ? -1
-            : static_cast<int>(::syscall(SYS_openat, AT_FDCWD, terminal_.c_str(), O_RDWR));
-    if (!terminal_.empty() && window < 0) return errno;
     for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
       const Descriptor& stream = streams_[static_cast<std::size_t>(number)];
-      const int file = stream ? stream.get() : window;
-      if (file >= 0 && ::dup2(file, number) < 0) return errno;
+      if (stream && ::dup2(stream.get(), number) < 0) return errno;
     }
+    // Its session gets job control there, and all that.
+    if (command_.terminal && ::ioctl(STDIN_FILENO, TIOCSCTTY, 0) != 0) return errno;
     if (const int error = command_.cage ? command_.cage->enter() : 0) return error;
     // Whatever else we have open stays with us. Somebody may wait for the end of a pipe, and the
     // disk with the directory may not answer.
@@ -130,7 +122,6 @@ class Plan {
   }
 
   const Command& command_;
-  const std::string& terminal_;
   std::array<Descriptor, 3> streams_;
 };
 
@@ -162,8 +153,7 @@ std::string locate(const Command& command) {
   return std::filesystem::absolute(*found);
 }
 
-pid_t start_program(const Command& command, const std::array<int, 3>& streams,
-                    const std::string& terminal) {
+pid_t start_program(const Command& command, const std::array<int, 3>& streams) {
   if (command.never_outlives_us) start_keeper();
   std::vector<std::string> arguments = {command.program};
   arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
@@ -173,7 +163,7 @@ pid_t start_program(const Command& command, const std::array<int, 3>& streams,
   check_texts(environment, command.program);
   const std::string program = locate(command);
 
-  const Plan plan(command, streams, terminal);
+  const Plan plan(command, streams);
   pid_t id = 0;
   const auto start = [&](const std::string& program) {
     return plan.start(id, program, arguments, environment);

@@ -15,9 +15,8 @@ std::string locate(const Command& command);
 
 // Starts it as the leader of a new session and process group, and gives its id.
 // `streams` are what it gets as standard input, output and errors; -1 stands for what
-// Command says of those that aren't piped. With the name of a terminal it gets that instead.
+// Command says of those that aren't piped. Where it wants a terminal they are that.
 // Throws std::system_error, also when the program turns out not to be one.
-pid_t start_program(const Command& command, const std::array<int, 3>& streams,
-                    const std::string& terminal = {});
+pid_t start_program(const Command& command, const std::array<int, 3>& streams);
 
 }  // namespace brask

@@ -5,7 +5,6 @@
 #include <sys/ioctl.h>
 #include <termios.h>
 
-#include <array>
 #include <cerrno>
 #include <cstdlib>
 #include <system_error>
@@ -32,31 +31,26 @@ int signal_of(const Descriptor& ours, char key) {
   return 0;
 }
 
-// The program's side.
-Descriptor other_side(const Descriptor& ours) {
-  return Descriptor(::ioctl(ours.get(), TIOCGPTPEER, O_RDWR | O_NOCTTY | O_CLOEXEC));
-}
-
 }  // namespace
 
-Terminal open_terminal(TerminalSize size) {
+Descriptor open_terminal(TerminalSize size) {
   // Nobody else has this end, so it needn't block: a terminal may take less than it promised.
-  Terminal terminal{Descriptor(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK)), {}};
-  const int ours = terminal.ours.get();
-  check(ours < 0, "posix_openpt");
-  check(::grantpt(ours), "grantpt");
-  check(::unlockpt(ours), "unlockpt");
-  std::array<char, 64> name;
-  check(::ptsname_r(ours, name.data(), name.size()), "ptsname");
-  terminal.name = name.data();
+  Descriptor ours(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK));
+  check(!ours, "posix_openpt");
+  check(::grantpt(ours.get()), "grantpt");
+  check(::unlockpt(ours.get()), "unlockpt");
 
   // The system's own line editing rubs out whole characters then.
   termios settings;
-  check(::tcgetattr(ours, &settings), "tcgetattr");
+  check(::tcgetattr(ours.get(), &settings), "tcgetattr");
   settings.c_iflag |= IUTF8;
-  check(::tcsetattr(ours, TCSANOW, &settings), "tcsetattr");
-  resize_terminal(terminal.ours, size);
-  return terminal;
+  check(::tcsetattr(ours.get(), TCSANOW, &settings), "tcsetattr");
+  resize_terminal(ours, size);
+  return ours;
+}
+
+Descriptor other_side(const Descriptor& ours) {
+  return Descriptor(::ioctl(ours.get(), TIOCGPTPEER, O_RDWR | O_NOCTTY | O_CLOEXEC));
 }
 
 void resize_terminal(const Descriptor& ours, TerminalSize size) {

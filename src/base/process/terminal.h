@@ -3,18 +3,17 @@
 
 #include <cstddef>
 #include <span>
-#include <string>
 
 #include "base/async/descriptor.h"
 #include "base/process/command.h"
 
 namespace brask {
 
-struct Terminal {
-  Descriptor ours;   // the window's side
-  std::string name;  // of the file that the program has for a terminal
-};
-Terminal open_terminal(TerminalSize size);
+// The window's side.
+Descriptor open_terminal(TerminalSize size);
+// The program's side; empty when the system has none to give. The terminal ends when nobody has it
+// any more.
+Descriptor other_side(const Descriptor& ours);
 
 // Tells the program in it. Throws std::system_error.
 void resize_terminal(const Descriptor& ours, TerminalSize size);

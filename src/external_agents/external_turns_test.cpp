@@ -252,6 +252,7 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
                                                            {rm + "," + deploy, false},
                                                            {unlink + ",{}", false},
                                                            {remote + ",{}", false},
+                                                           {remote + "," + deploy, false},
                                                            {touch + ",{}", true}}) {
     EXPECT_EQ(ask("tell [" + calls + "]"), is_allowed ? "completed: yes" : "completed: no")
         << calls;

@@ -308,9 +308,10 @@ std::vector<AskedPart> asked_parts(const acp::PermissionRequest& request) {
   }
   for (AskedPart& part : parts_of(told)) {
     std::erase_if(part.intents, [&](const PermissionIntent& it) {
-      return it.as<CustomIntent>() || std::ranges::any_of(asked, [&](const PermissionIntent& now) {
-               return begins(it, now);
-             });
+      // Any other title is only what the agent calls it.
+      return (it.as<CustomIntent>() && !part.tool.starts_with("mcp__")) ||
+             std::ranges::any_of(asked,
+                                 [&](const PermissionIntent& now) { return begins(it, now); });
     });
     part.was_told = true;
     if (!part.intents.empty()) parts.push_back(std::move(part));

@@ -55,11 +55,12 @@ std::optional<RunningHook> running_hook(const fs::path& inside) {
       run_git(tree->top, plain_diff({kListChanged, "-z", "--no-renames"}), options).text;
   const auto names = split_changed(others);
   const std::set<std::string_view> differ(names.begin(), names.end());
-  const auto started_ms = static_cast<std::uint64_t>(hook->started_at * 1000);
+  // When it began is known to some 20 ms, and a quick hook has put all aside by then.
+  const auto began_ms = static_cast<std::uint64_t>(hook->started_at * 1000) - 20 - kClockTick;
   RunningHook found{.process = hook->id};
   for (const std::string_view it : split_records(all_files)) {
     const fs::path file = tree->top / it;
-    if (change_time(file) >= started_ms && !differ.contains(it)) found.put_aside.insert(file);
+    if (change_time(file) >= began_ms && !differ.contains(it)) found.put_aside.insert(file);
   }
   return found.put_aside.empty() ? std::nullopt : std::optional(std::move(found));
 }

@@ -204,7 +204,7 @@ TEST(UnaskedCommands, SayTheSameAsOthers) {
     const auto found = split_lines(told);
     return std::multiset<std::string>(found.begin(), found.end());
   };
-  std::vector<std::string> lines = {"df --output=target",
+  std::vector<std::string> lines = {"df --output=target /",
                                     "ps -o comm= -p $$",
                                     "pgrep -c no-such-program",
                                     "nproc && uname -a",

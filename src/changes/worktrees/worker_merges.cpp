@@ -117,9 +117,10 @@ std::vector<std::string> left_in(const std::string& tree, const std::string& pro
 }
 
 // Brings what only a working tree has to the project, as far as git can. Names the rest.
-std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch) {
+std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch,
+                           bool only_commits = false) {
   require_committed(tree.path);
-  auto left = left_in(tree.path, tree.project, branch);
+  auto left = only_commits ? std::vector<std::string>() : left_in(tree.path, tree.project, branch);
   take_submodules(tree.path, tree.project, branch, left);
   return tell_left(tree.path, left);
 }
@@ -384,7 +385,8 @@ std::string WorkerWorktrees::release(const WorkerWorktree& noted, const std::str
   return left;
 }
 
-std::string WorkerWorktrees::set_aside(const WorkerWorktree& noted, const std::string& title) {
+std::string WorkerWorktrees::set_aside(const WorkerWorktree& noted, const std::string& title,
+                                       bool refuses) {
   if (noted.project.empty() || noted.branch.empty() || is_gone(noted)) return "";
   try {
     const std::string others = take_out_others(noted);
@@ -396,7 +398,7 @@ std::string WorkerWorktrees::set_aside(const WorkerWorktree& noted, const std::s
     const std::string told =
         std::string(kWorkLeft) +
         (is_kept ? fill_in("is on the branch {}", noted.branch) : "is in no commit");
-    if (const std::string left = take_from_tree(tree, noted.branch); !left.empty()) {
+    if (const std::string left = take_from_tree(tree, noted.branch, refuses); !left.empty()) {
       return told + "; " + left + others;
     }
     remove_with_branch(tree.project, tree.path, is_kept ? "" : tree.branch);

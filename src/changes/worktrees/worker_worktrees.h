@@ -134,7 +134,9 @@ class WorkerWorktrees {
   // For work that was stopped: commits it and leaves it on its branch. Only where nothing was done
   // all goes. What no commit takes along keeps the working tree, and so does what git can't commit.
   // Gives a sentence for the user on where the work is, if there is any. Never fails.
-  std::string set_aside(const WorkerWorktree& noted, const std::string& title);
+  // Where the user `refuses` it, only commits stay.
+  std::string set_aside(const WorkerWorktree& noted, const std::string& title,
+                        bool refuses = false);
   // Like discard(), for one that was being made for that worker when a crash came: nobody has noted
   // it, or worked there.
   void forget_unused(const std::string& project, const std::string& worker_id);

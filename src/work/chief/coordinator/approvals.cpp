@@ -11,6 +11,7 @@
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "changes/git/trust.h"
+#include "changes/git/unsaved_work.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_commits.h"
 #include "work/chief/coordinator/chief_coordinator.h"
@@ -69,6 +70,17 @@ std::string tell_other_side(const WorkerWorktree& tree, const MergeReview& revie
                              {.paths = files});
   if (!log.status.success() || is_blank(log.text)) return "";
   return "\nMeanwhile others have changed these files for:\n" + to_utf8(trim_end(log.text));
+}
+
+// Whether somebody has gone on with a worker's branch since the user was asked, or with the files
+// of a delivery. Where he has failed, what isn't committed may be his own.
+bool has_gone_on(const WorkerWorktree& tree, const ApprovalItem& asked) {
+  const auto& review = asked.merge_review;
+  const std::string branch = "refs/heads/" + tree.branch,
+                    then = review ? review->source_oid : branch + "@{" + asked.created_at + "}";
+  return run_git(tree.project, {"diff-tree", "--quiet", then, branch}).status.code == 1 ||
+         (review && asked.kind == ApprovalKind::merge_worktree &&
+          std::filesystem::exists(tree.path + "/.git") && has_uncommitted_files(tree.path));
 }
 
 }  // namespace
@@ -202,18 +214,30 @@ void ChiefCoordinator::try_again(Resolution& it) {
 }
 
 void ChiefCoordinator::reject(Resolution& it, const std::optional<std::string>& note) {
+  std::string stays;
   if (it.tree && !it.tree->path.empty()) {
     try {
-      worktrees_.discard(*it.tree);
-      it.approval().git_result = "Branch discarded";
-      it.approval().claim_cleanup = "Worktree removed";
+      worktrees_.take_out_others(*it.tree, true);
+      if (has_gone_on(*it.tree, it.approval())) {
+        end_worktree(*it.run, true);
+        if (branch_exists(it.tree->project, it.tree->branch)) {
+          stays = fill_in("; the branch {} stays, since it was changed after you were asked",
+                          it.tree->branch);
+        }
+        if (std::filesystem::exists(it.tree->path)) stays += "; so does " + it.tree->path;
+      } else {
+        worktrees_.discard(*it.tree);
+        it.approval().git_result = "Branch discarded";
+        it.approval().claim_cleanup = "Worktree removed";
+      }
     } catch (const std::exception& failure) {
       return it.end(Status::needs_review,
                     "Discard did not complete; inspect the worktree and branch: " +
                         Failure::chain_of(failure));
     }
   }
-  it.end(Status::rejected, filled(note).value_or("Rejected and returned to lead assistant"));
+  it.end(Status::rejected,
+         filled(note).value_or("Rejected and returned to lead assistant") + stays);
   // What a verifier delivers is his verdict. Files that he has left beside it are nobody's work.
   const bool has_verified = it.run && it.run->status == WorkerRunStatus::ready_for_approval &&
                             equal_ignoring_case(trim(it.run->template_id), "verifier");

@@ -99,7 +99,8 @@ class ChiefCoordinator {
                                const std::optional<std::string>& explicit_engine);
 
   // --- what the user decides
-  // One after the other. What was changed since the user saw it is shown again instead.
+  // One after the other. What was changed since the user saw it is shown again instead of merged,
+  // and stays on its branch when he rejects it.
   BatchApprovalResult resolve_approvals(const std::vector<std::string>& ids, BatchDecision decision,
                                         const std::optional<std::string>& note);
 
@@ -116,7 +117,7 @@ class ChiefCoordinator {
   WorkerWorktree worktree_of(const WorkerRunRecord& run);
   // Removes the working tree of a run that is over without a question. What was done there stays on
   // its branch, since only rejecting it gives it up; the last words of the run name that.
-  void end_worktree(const WorkerRunRecord& run);
+  void end_worktree(const WorkerRunRecord& run, bool refuses = false);
 
  private:
   struct Resolution;

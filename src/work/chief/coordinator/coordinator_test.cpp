@@ -237,6 +237,18 @@ TEST(Chief, KeepsWhatWasDoneForAMissionThatIsGivenUp) {
   EXPECT_FALSE(std::filesystem::exists(tree.path));
 }
 
+TEST(Chief, RejectsNothingThatTheUserHasDone) {
+  TestChief it;
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  const ApprovalItem approval = it.work("a", "one\n");
+  const std::string branch = approval.branch.value();
+  std::ofstream(approval.worktree_path.value() + "/b") << "mine\n";
+  const auto rejected = it.decide(approval.id, BatchDecision::reject);
+  EXPECT_EQ(rejected.status, ApprovalStatus::rejected);
+  EXPECT_THAT(rejected.message, HasSubstr(branch));
+  EXPECT_EQ(it.project.git({"show", branch + ":b"}), "mine");
+}
+
 // One who only checks has nothing to merge, and refusing that would give up what others have done.
 TEST(Chief, AsksNothingAboutAWorkerWhoHasChangedNothing) {
   TestChief it;

@@ -127,12 +127,12 @@ WorkerWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
           .session = WorkerRunRecord::session_of(run.id)};
 }
 
-void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {
+void ChiefCoordinator::end_worktree(const WorkerRunRecord& run, bool refuses) {
   if (!run.uses_worktree || !filled(run.worktree_path)) return;
   const auto turn = ends_.lock(run.id);
   if (!std::filesystem::exists(*run.worktree_path)) return;
   if (needed(store_, run.id).superseded_by) return;  // the next attempt has the tree
-  const std::string told = worktrees_.set_aside(worktree_of(run), run.title);
+  const std::string told = worktrees_.set_aside(worktree_of(run), run.title, refuses);
   if (told.empty()) {
     store_.change(ledger::forget_branch, run.id);
   } else {

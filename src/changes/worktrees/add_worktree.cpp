@@ -47,6 +47,9 @@ namespace {
 // In git's directory of a tree, while its branch comes or goes: the name of that.
 constexpr const char* kHalfDone = "brask-branch";
 
+// Ends the name of what was a worker's tree, while its files go.
+constexpr const char* kRemains = ".brask-removed";
+
 // By what an archive notes there git might find another folder than we do.
 std::vector<fs::path> directories_of(const std::string& root, const std::string& path) {
   std::vector<fs::path> found;
@@ -132,8 +135,17 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
   };
   std::optional<std::string> reason;
   std::string unwanted;
+  const auto known = directories_of(root, path);
+  const fs::path around = fs::path(path).parent_path();
+  const bool is_workers = around.filename() == kWorkerFolder;
+  if (force && is_workers && known.size() == 1 && !fs::exists(known[0] / "locked")) {
+    // Git takes one file after the other, and what a crash leaves would count as his work.
+    std::error_code stays;
+    fs::rename(path, path + kRemains, stays);
+    if (!stays) unwanted = known[0].filename();
+  }
   if (is_missing(path)) {
-    for (const fs::path& own : directories_of(root, path)) {
+    for (const fs::path& own : known) {
       if (fs::exists(own / "locked") && !is_half_made(own)) {
         reason = "somebody has locked it";
       } else {
@@ -155,9 +167,14 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
     if (tree) unwanted = tree->own.filename();
   }
   forget_apart_trees(root, unwanted);
-  const fs::path around = fs::path(path).parent_path();
-  std::error_code is_in_use;  // by others
-  if (around.filename() == kWorkerFolder) fs::remove(around, is_in_use);
+  if (is_workers) {
+    for (const fs::path& it : entries_in(around)) {
+      if (it.extension() != kRemains) continue;
+      attempt("changes", "Files of a worker stay", [&] { fs::remove_all(it); });
+    }
+    std::error_code is_in_use;  // by others
+    fs::remove(around, is_in_use);
+  }
   return reason;
 }
 

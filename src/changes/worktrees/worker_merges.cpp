@@ -185,7 +185,7 @@ WorkerWorktree WorkerWorktrees::verify(const WorkerWorktree& noted) {
 std::string WorkerWorktrees::take_out_others(const WorkerWorktree& noted, bool was_seen) const {
   std::error_code error;
   const fs::path tree = fs::canonical(noted.path, error);
-  if (error) return "";
+  if (error || !fs::exists(tree / ".git")) return "";
   bring_files_back(tree);  // else all would count as deleted
   const std::string start = start_of(tree, noted.branch).commit;
   return without_others(noted.session, tree, was_seen || start.empty() ? "HEAD" : start);
@@ -363,7 +363,8 @@ bool WorkerWorktrees::is_untouched(const WorkerWorktree& noted, const WorktreeRe
 }
 
 void WorkerWorktrees::discard(const WorkerWorktree& noted) {
-  if (is_gone(noted)) {
+  // Git may have left files that it couldn't remove, or when a crash came.
+  if (!noted.path.empty() && !fs::exists(fs::path(noted.path) / ".git")) {
     const auto turn = lock_repository(noted.project);
     return remove_with_branch(noted.project, noted.path, noted.branch);
   }

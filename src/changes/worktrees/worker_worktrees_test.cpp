@@ -824,6 +824,9 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   EXPECT_TRUE(fs::exists(torn.path));
   EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}),
             "brask/half\nbrask/torn\nmain\nown");
+  fs::remove(torn.path + "/.git");  // a crash came while git removed it
+  it.worktrees.discard(torn);
+  EXPECT_FALSE(fs::exists(torn.path));
 }
 
 TEST(WorkerWorktrees, AreGivenUpWhenSomebodyCancelsOrClosesTheApplication) {

@@ -156,7 +156,8 @@ std::vector<std::string> empty_links(const std::string& worktree) {
 bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string& message) {
   const std::string path(trim(worktree));
   std::error_code error;
-  if (path.empty() || !fs::is_directory(path, error)) {
+  // Without ".git" all would be the user's: git looks for that further up.
+  if (path.empty() || !fs::exists(fs::path(path) / ".git", error)) {
     throw Failure("Worktree directory does not exist: " + worktree);
   }
   refuse_open_conflicts(path);

@@ -825,6 +825,7 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}),
             "brask/half\nbrask/torn\nmain\nown");
   fs::remove(torn.path + "/.git");  // a crash came while git removed it
+  EXPECT_ANY_THROW(it.worktrees.commit_all(torn.path, "The user's files"));
   it.worktrees.discard(torn);
   EXPECT_FALSE(fs::exists(torn.path));
 }

@@ -178,11 +178,13 @@ TEST_F(KernelSessionTest, AsksAnotherModelWhereTheFirstCannotBeAsked) {
   config.api_base = "http://127.0.0.1:1/v1";
   config.request_max_retries = 0;
   config.stand_ins = {[](EngineSettings& it) { it.model = "also gone"; },
-                      [&](EngineSettings& it) { it.api_base = address, it.model = "third"; }};
+                      [&](EngineSettings& it) { it.api_base = address, it.model = "third"; },
+                      [](EngineSettings& it) { it.model = "fourth"; }};
   auto session = open();
+  answer({{"error", {{"message", "Request too large"}}}, {"status", 429}});
   EXPECT_EQ(run(session, "Well?").text, "done");
-  EXPECT_EQ(session.config().model, "third");
-  EXPECT_THAT(history(), testing::HasSubstr("third"));
+  EXPECT_EQ(session.config().model, "fourth");
+  EXPECT_THAT(history(), testing::HasSubstr("fourth"));
 }
 
 TEST_F(KernelSessionTest, ShowsWhatAServiceHasSealedToThatServiceOnly) {

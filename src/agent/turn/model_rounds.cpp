@@ -46,7 +46,7 @@ ReplyDigest ModelRounds::ask(std::uint64_t round) {
       return reply;
     } catch (const ModelError& error) {
       if (!has_spoken_ && drop_refused_seals(session_, error)) continue;
-      if (error.is_context_overflow() || !move_to_stand_in(error)) throw;
+      if (needs_shorter(error) || !move_to_stand_in(error)) throw;
     }
   }
 }
@@ -144,7 +144,7 @@ ReplyDigest ModelRounds::ask_this_model() {
         return send(items);
       } catch (const ModelError& error) {
         // A single image may be too large, which no summary would change: the caller leaves it out.
-        if (!error.is_context_overflow() || refuses_new_images(session_, error)) throw;
+        if (!needs_shorter(error) || refuses_new_images(session_, error)) throw;
         too_long = error;
       }
     }
@@ -161,6 +161,13 @@ ReplyDigest ModelRounds::ask_this_model() {
     if (!is_shorter && !fold_outputs(session_, items, 0)) throw *too_long;
     size = size_of(session_, items, session_.meta.compaction_usage);
   }
+}
+
+// Whether only a shorter conversation helps. What is too much for one account may not be for
+// another.
+bool ModelRounds::needs_shorter(const ModelError& error) const {
+  return error.is_context_overflow() &&
+         (!error.exceeds_account() || session_.config.stand_ins.empty());
 }
 
 // The failure that a service should answer with when the conversation is longer than the model's

@@ -44,6 +44,7 @@ class ModelRounds {
 
  private:
   ReplyDigest ask_this_model();
+  bool needs_shorter(const ModelError& error) const;
   std::optional<ModelError> longer_than_window(std::uint64_t size) const;
   void pass_by_failed_models();
   bool move_to_stand_in(const ModelError& error);

@@ -87,8 +87,10 @@ struct ModelError : Failure {
   explicit ModelError(std::uint16_t status, const std::string& message,
                       std::optional<std::string> code = std::nullopt);
 
-  // Whether the conversation is too long for the model.
+  // Whether the conversation is too long for the model, or for the account.
   bool is_context_overflow() const;
+  // Whether the request is larger than all that the account may use in a minute. No wait helps.
+  bool exceeds_account() const;
 
   std::string message;              // as it came
   std::optional<std::string> code;  // the service's own

@@ -729,6 +729,7 @@ TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
       {413, "", true},
       {400, "input length and `max_tokens` exceed context limit: 188240 + 21333 > 200000", true},
       {429, "prompt is too long", false},
+      {429, "Request too large on tokens per min: Limit 30000, Requested 35345", true},
       {400, "Rate limit reached: too many tokens", false},
       {400, "Too many tokens, please wait before trying again.", false},
       {400, "No such model", false},

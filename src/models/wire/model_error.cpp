@@ -62,8 +62,12 @@ ModelError::ModelError(std::uint16_t status, const std::string& message,
       code(code ? std::move(code) : code_in(json_or_null(trim(message)))),
       status(status) {}
 
+bool ModelError::exceeds_account() const {
+  return status != 413 && message.find("Request too large") != std::string::npos;
+}
+
 bool ModelError::is_context_overflow() const {
-  return status == 413 || code == "context_length_exceeded" ||
+  return status == 413 || code == "context_length_exceeded" || exceeds_account() ||
          (status != 429 && says_context_overflow(message));
 }
 

@@ -282,7 +282,7 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
     note_answer();
     return reply;
   } catch (const AttemptError& error) {
-    if (error.status == 429 && error.retry == Retry::request) {
+    if (error.status == 429 && error.retry == Retry::request && !error.is_context_overflow()) {
       pause_route(route_, error.retry_after_s ? Seconds(*error.retry_after_s) : pause,
                   without_secrets(error.what(), secrets_));
       budget.is_pause_known = true;

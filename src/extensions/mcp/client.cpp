@@ -34,14 +34,16 @@ McpClient::McpClient(const McpServerEntry& server, McpConnection::Handlers handl
       connection_(reach(server, std::move(handlers))) {
   constexpr const char* kReady = "notifications/initialized";
   try {
-    connection_->request("initialize",
-                         Json{{"protocolVersion", "2024-11-05"},
-                              {"capabilities",
-                               {{"roots", {{"listChanged", true}}},
-                                {"sampling", JsonObject()},
-                                {"elicitation", JsonObject()}}},
-                              {"clientInfo", {{"name", "brask-daemon"}, {"version", "1.2.0"}}}},
-                         limits_.startup);
+    const Json answer =
+        connection_->request("initialize",
+                             Json{{"protocolVersion", "2024-11-05"},
+                                  {"capabilities",
+                                   {{"roots", {{"listChanged", true}}},
+                                    {"sampling", JsonObject()},
+                                    {"elicitation", JsonObject()}}},
+                                  {"clientInfo", {{"name", "brask-daemon"}, {"version", "1.2.0"}}}},
+                             limits_.startup);
+    capabilities_ = answer["capabilities"];
   } catch (const JsonRpcError& error) {
     connection_->close();
     throw Failure("MCP initialize failed: " + words_of(error));
@@ -83,6 +85,7 @@ void McpClient::tell(const std::string& method) const {
 }
 
 JsonArray McpClient::list(const std::string& what) const {
+  if (what != "tools" && capabilities_[what].is_null()) return {};
   constexpr int kMostPages = 10;  // some servers never say that it is the last
   const std::string method = what + "/list";
   JsonArray items;

@@ -26,7 +26,8 @@ class McpClient {
   // Throws nothing but Cancelled: who can't be told will ask, or is gone.
   void tell(const std::string& method) const;
 
-  // All that the server has. One that doesn't know the question has nothing.
+  // All that the server has. Who doesn't say that he has resources or prompts isn't asked for them:
+  // a short script would end with that, or not answer.
   std::vector<McpToolInfo> list_tools() const;
   std::vector<McpResourceInfo> list_resources() const;
   std::vector<McpPromptInfo> list_prompts() const;
@@ -45,6 +46,7 @@ class McpClient {
   const std::shared_ptr<McpCalls> calls_;
   mutable std::atomic<std::uint64_t> last_call_ = 0;
   const std::shared_ptr<McpConnection> connection_;
+  Json capabilities_;  // as the server names them
 };
 
 }  // namespace brask

@@ -106,7 +106,7 @@ def answer(method, params, send):
                               "_meta": {"ui": {"csp": {"a": 1}}}}]}
     if method == "tools/call":
         return call_tool(params["name"], params.get("arguments", {}), send)
-    raise Refusal(method)
+    os._exit(3)  # as a short script that is asked for what it hasn't named
 
 
 def respond(message, send):

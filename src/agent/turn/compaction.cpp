@@ -187,6 +187,11 @@ std::string Compaction::sum_up(const ModelContext& context, std::size_t end, Com
     fold_aged_tool_outputs(older, older.size());
     conversation = serialize_for_summary(older, kind);
   }
+  const bool is_full = cut.receipt->trigger == to_word(CompactionTrigger::overflow);
+  // At any other time the last answer is shown, and would be taken for the failed attempt.
+  const auto tell = [&](const ModelRetry& retry) {
+    if (is_full) session_.emit(kernel::AttemptSuperseded{retry});
+  };
   try {
     return std::string(trim(summarize({.config = session_.config,
                                        .conversation = conversation,
@@ -195,10 +200,10 @@ std::string Compaction::sum_up(const ModelContext& context, std::size_t end, Com
                                        .session_id = session_.id,
                                        .rejected = &session_.rejected,
                                        .on_reply = std::bind_front(&TurnLog::count, &turn_),
-                                       .on_send = session_.tracer()})));
+                                       .on_send = session_.tracer(),
+                                       .on_retry = tell})));
   } catch (const Failure& error) {
     // Without room a chat would be at its end.
-    const bool is_full = cut.receipt->trigger == to_word(CompactionTrigger::overflow);
     if (!is_full || !is_refusal(error)) throw;
   }
   const std::string all = context.summary.value_or("") + "\n\n" + conversation;

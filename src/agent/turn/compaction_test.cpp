@@ -252,7 +252,9 @@ TEST_F(CompactionTest, IsTheAnswerToAModelThatTakesLess) {
   auto session = open();
   for (const char* text : {"one", "two", "three"}) run(session, long_text(text));
   answer(kTooLong);
+  summaries.lock()->push_back([](const Json&) { return Json{{"error", "Busy"}, {"status", 503}}; });
   EXPECT_EQ(run(session, "four").status, TerminalStatus::completed);
+  EXPECT_THAT(events_seen(), testing::Contains("HTTP 503: Busy"));
   EXPECT_THAT(outline(),
               ElementsAre("system prompt", "summary\nSUMMARY", "user two", "assistant done",
                           "user three", "assistant done", "user four"));

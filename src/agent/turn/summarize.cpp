@@ -85,6 +85,7 @@ std::string summarize(const SummaryRequest& request) {
                           .tools = no_tools,
                           .session_id = request.session_id,
                           .rejected = request.rejected,
+                          .on_retry = request.on_retry,
                           .on_send = request.on_send};
     asked.on_broken_off = [&](const ModelReply& told) { request.on_reply(told, asked); };
     ModelReply reply;

@@ -19,6 +19,7 @@ struct SummaryRequest {
   // Each costs the user something.
   std::function<void(const ModelReply&, const ModelRequest& asked)> on_reply;
   std::function<void(const SentRequest&)> on_send;
+  std::function<void(const ModelRetry&)> on_retry;
 };
 
 // Whether one request is enough for it.

@@ -92,6 +92,7 @@ struct Events : EventSinkPort {
     if (const auto* it = std::get_if<kernel::CompactionStarted>(&event)) {
       text = std::string(to_word(it->trigger)) + " compaction";
     }
+    if (const auto* it = std::get_if<kernel::AttemptSuperseded>(&event)) text = it->retry.error;
     if (const auto* it = std::get_if<kernel::CompactionFailed>(&event)) text = it->error;
     if (const auto* it = std::get_if<kernel::CompactionCompleted>(&event)) {
       compactions.lock()->push_back(*it);

@@ -101,8 +101,10 @@ ToolOutput read_text(const std::string& path, LineWindow window, const ToolCtx& 
         is_whole && !read.truncated ? std::optional<std::string_view>(read.content) : std::nullopt);
   } catch (const WorkspaceError& error) {
     const bool is_no_text = error.system_error == EILSEQ;
-    throw ToolError(ToolError::Kind::failed,
-                    "Read " + path + ": " + (is_no_text ? error.detail : error.what()));
+    const bool is_pdf = is_no_text && to_lower(path).ends_with(".pdf");
+    throw ToolError(ToolError::Kind::failed, "Read " + path + ": " +
+                                                 (is_no_text ? error.detail : error.what()) +
+                                                 (is_pdf ? ". Use `ReadPdf` if available." : ""));
   }
   const auto details = [&](std::uint64_t first, std::uint64_t last, bool truncated) {
     Json details{{"path", path},

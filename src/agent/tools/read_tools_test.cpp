@@ -152,7 +152,7 @@ TEST(FileStatsTool, TellsWhatIsThere) {
 
 TEST(ReadingTools, SayWhatWentWrong) {
   ToolBench bench;
-  bench.workspace.add({{"dir.png/x", ""}, {"binary", "\xFF"}});
+  bench.workspace.add({{"dir.png/x", ""}, {"binary", "\xFF"}, {"a.PDF", "\xFF"}});
   struct Case {
     std::shared_ptr<const KernelTool> tool;
     std::string arguments;
@@ -166,6 +166,8 @@ TEST(ReadingTools, SayWhatWentWrong) {
             "invalid tool arguments: FileStats requires a non-empty `path`"},
            {read_tool(), R"({"path":"x"})", "Read x: " + missing},
            {read_tool(), R"({"path":"binary"})", "Read binary: file is not valid UTF-8"},
+           {read_tool(), R"({"path":"a.PDF"})",
+            "Read a.PDF: file is not valid UTF-8. Use `ReadPdf` if available."},
            {read_tool(), R"({"path":"x.png"})", "Read x.png: file does not exist"},
            {read_tool(), R"({"path":"dir.png"})", "Read dir.png: not a regular file"},
            {ls_tool(), R"({"path":"x"})", "Ls x: " + missing}}) {

@@ -111,9 +111,10 @@ std::optional<std::string_view> card_by_kind(std::optional<ToolKind> kind) {
   return card.empty() ? std::nullopt : std::optional(card);
 }
 
-bool is_on_files(std::optional<ToolKind> kind) {
+// Whether the kind says what a tool does, whatever words the title has.
+bool is_clear(std::optional<ToolKind> kind) {
   return kind == ToolKind::read || kind == ToolKind::edit || kind == ToolKind::remove ||
-         kind == ToolKind::move;
+         kind == ToolKind::move || kind == ToolKind::execute;
 }
 
 // What the arguments tell of a tool.
@@ -133,7 +134,7 @@ std::optional<std::string_view> card_by_arguments(const Json& input, std::option
   if (!has_any(input, kFileArguments)) return std::nullopt;
   if (has_any(input, {"content", "contents"})) return "Write";
   if (has_any(input, {"old_string", "oldString", "new_string", "newString"})) return "Edit";
-  return is_on_files(kind) ? card_by_kind(kind) : std::nullopt;
+  return std::nullopt;
 }
 
 std::string classify(std::string_view hint, std::string_view title, const Json& input,
@@ -147,7 +148,7 @@ std::string classify(std::string_view hint, std::string_view title, const Json& 
   const std::string said = to_lower(hint) + ' ' + to_lower(title);
   if (const auto card = card_by_arguments(input, kind, said)) return std::string(*card);
   // The title may name a file "list.md", or a folder "search".
-  if (is_on_files(kind)) return std::string(*card_by_kind(kind));
+  if (is_clear(kind)) return std::string(*card_by_kind(kind));
   for (const Card& card : kCards) {
     const auto fits = [&](auto phrase) { return !phrase.empty() && says(said, phrase); };
     if (std::ranges::any_of(card.phrases, fits)) return std::string(card.name);

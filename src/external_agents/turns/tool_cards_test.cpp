@@ -45,6 +45,8 @@ TEST(ToolCards, KnowToolsByWhatAgentsCallThem) {
       // Parts of words say nothing.
       {R"("title":"Edit src/search/a.c","kind":"edit")",
        R"(Started Edit {"kind":"Edit","title":"Edit src/search/a.c"})"},
+      {R"("title":"rm a [current working directory /w]","kind":"execute")",
+       R"(Started ExecCommand {"kind":"Execute","title":"rm a [current working directory /w]"})"},
       {R"("title":"list files","kind":"other")",
        R"(Started LS {"kind":"Other","title":"list files"})"},
       {R"("title":"Show details","kind":"fetch")",

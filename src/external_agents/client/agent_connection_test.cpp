@@ -257,6 +257,8 @@ TEST(PermissionRules, KnowWhatWasToldOfACallBefore) {
   const char* const part = R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"l"}})";
   const char* const place = R"({"toolCallId":"1","title":"Read","locations":[{"path":"a"}]})";
   const char* const shell = R"({"toolCallId":"1","kind":"execute","title":"Terminal"})";
+  const char* const folder =
+      R"({"toolCallId":"1","kind":"execute","rawInput":{},"locations":[{"path":"sub"}]})";
   const char* const read = R"({"toolCallId":"1","kind":"read","rawInput":{"path":"a"}})";
   const char* const more =
       R"({"sessionUpdate":"tool_call_update","toolCallId":"1","rawInput":{"command":"rm a"}})";
@@ -296,6 +298,7 @@ TEST(PermissionRules, KnowWhatWasToldOfACallBefore) {
       {{part}, ls, "yes"},
       {{shell}, read, "yes"},
       {{place}, ls, "yes"},
+      {{folder}, ls, "yes"},
   };
   for (const auto& [told, call, answer] : cases) {
     EXPECT_EQ(judged(call, told), answer) << (told.empty() ? "" : told.back()) << " " << call;

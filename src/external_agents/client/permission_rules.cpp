@@ -302,7 +302,9 @@ std::vector<AskedPart> asked_parts(const acp::PermissionRequest& request) {
   // Where the request runs a command, the files that were told are no more than places.
   const bool runs = std::ranges::any_of(
       asked, [](const PermissionIntent& it) { return it.as<ExecShellIntent>() != nullptr; });
-  if (runs && !told.raw_input) told.raw_input = request.tool_call.raw_input;
+  if (runs && told.raw_input.value_or(JsonObject()) == JsonObject()) {
+    told.raw_input = request.tool_call.raw_input;
+  }
   if (told.kind.value_or(acp::ToolKind::other) == acp::ToolKind::other) {
     told.kind = request.tool_call.kind;
   }

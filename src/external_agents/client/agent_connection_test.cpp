@@ -281,7 +281,8 @@ TEST(PermissionRules, KnowWhatWasToldOfACallBefore) {
       {{ls, end}, id, "no"},
       {{rm, ls}, id, "yes"},
       {{ls, more}, id, "no"},
-      {{plan}, id, "yes"},
+      // A plan that the user is to agree to.
+      {{plan}, id, "no"},
       // It makes nothing harmless that the request says.
       {{plan}, deploy, "no"},
       {{ls}, deploy, "no"},

@@ -232,7 +232,7 @@ std::vector<AskedPart> parts_of(const acp::ToolCallUpdate& call) {
   };
   const std::string title(trim(call.title.value_or("")));
   // What an agent calls a search may be any command. Editors of some have one to "view" a file.
-  const bool reads = is({ToolKind::read, ToolKind::search, ToolKind::think, ToolKind::fetch});
+  const bool reads = is({ToolKind::read, ToolKind::search, ToolKind::fetch});
   const bool changes = is({ToolKind::edit, ToolKind::remove, ToolKind::move});
   acp::ToolCallUpdate shown = call;
   if (reads && call.raw_input && (*call.raw_input)["command"] == "view") {

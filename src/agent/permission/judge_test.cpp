@@ -148,6 +148,7 @@ TEST_F(JudgeTest, TakesRulesForWhatPeopleReadInThem) {
                            "sed 's/WORD/touch x/ge' notes.txt",
                            "sed 'sxWORDxtouch yxe' notes.txt",
                            "sed -e p -e '1e touch x' notes.txt",
+                           "sed -l p '1e touch x' notes.txt",
                            "sed 's/[^]/]/b/w x' notes.txt",
                            "sed 's/[[:alpha:]/]/b/w x' notes.txt",
                            "sed ':a w x' notes.txt",

@@ -50,7 +50,7 @@ constexpr ProgramRow kPrograms[] = {
     {"findstr", "pf", "*"},
     {"get-content select-string", "f", "*"},
     {"sed", "sf",
-     "a b l n E r s u z e:S i=E I=E f:x binary expression:S in-place=E file:x quiet silent "
+     "a b n E r s u z e:S i=E I=E f:x l:x binary expression:S in-place=E file:x quiet silent "
      "regexp-extended separate unbuffered null-data posix debug sandbox line-length=t"},
     {"sort", "f",
      "* k:t t:t S:t T:t key:t field-separator:t buffer-size:t temporary-directory:t parallel:t "

@@ -75,7 +75,7 @@ void check_entry_name(const std::string& name) {
   }
 }
 
-// All that is in a skill's folder, each directory before what is in it.
+// All that is in a skill's folder, each directory before what is in it. A clone's history is not.
 std::vector<SkillEntry> entries_of(const fs::path& folder) {
   std::vector<SkillEntry> all;
   std::vector<std::string> directories = {""};
@@ -88,6 +88,7 @@ std::vector<SkillEntry> entries_of(const fs::path& folder) {
     fs::directory_iterator at(directory.empty() ? folder : folder / directory, error);
     for (; !error && at != fs::directory_iterator(); at.increment(error)) {
       const std::string name = at->path().filename();
+      if (directory.empty() && name == ".git") continue;  // else git would commit but a link to it
       check_entry_name(name);
       if (all.size() == kMostEntries) throw Failure("Skill contains too many entries");
       const struct stat status = local_metadata(at->path());

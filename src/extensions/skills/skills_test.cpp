@@ -185,6 +185,7 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
 
 TEST_F(SkillsTest, AreTakenOverAndRemovedWithoutLosingAnything) {
   put(home_ / ".claude/skills/pdf", "pdf", "first");
+  fs::create_directory(home_ / ".claude/skills/pdf/.git");  // a clone
   const Json source = {{"sourcePath", (home_ / ".claude/skills/pdf").native()},
                        {"sourceKey", "user::home.claude::pdf"}};
   Json seen = call("validate_skill_path",
@@ -202,6 +203,7 @@ TEST_F(SkillsTest, AreTakenOverAndRemovedWithoutLosingAnything) {
   EXPECT_EQ(call("add_skill", wanted), "Skill 'pdf' already exists in project level directory");
   const fs::path copy = project_ / ".brask/skills/pdf";
   EXPECT_THAT(*read_file(copy / "SKILL.md"), HasSubstr("second"));
+  EXPECT_FALSE(fs::exists(copy / ".git"));
 
   // Who has changed the folder meanwhile keeps it.
   const SkillInfo known = find_skills(places_, project_).skills.at(0);

@@ -32,6 +32,7 @@ template <class Intent>
 std::vector<Intent> intents_in(const std::vector<AskedPart>& parts) {
   std::vector<Intent> found;
   for (const AskedPart& part : parts) {
+    if (part.is_guess) continue;
     for (const PermissionIntent& intent : part.intents) {
       if (const auto* it = intent.as<Intent>()) found.push_back(*it);
     }
@@ -174,7 +175,7 @@ Verdict ExternalSessions::decide(const std::string& session_id, const std::strin
   RealPaths paths(rules.workspace);
   Verdict all{allow};
   for (const AskedPart& part : parts) {
-    const Standing standing{.mode = mode,
+    const Standing standing{.mode = part.is_guess ? Mode::full_access : mode,
                             .rules = rules.lists,
                             .is_other_program = true,
                             // Who is asked about everything wants to hear of what is harmless, too.
@@ -182,6 +183,7 @@ Verdict ExternalSessions::decide(const std::string& session_id, const std::strin
                             .is_harmless = part.is_harmless};
     const auto verdict = judge(standing, part.tool, part.intents, {}, paths);
     if (verdict.effect == deny) return {deny};
+    if (part.is_guess) continue;
     // The first that asks says why, unless only a later one is dangerous.
     const bool says_why = all.effect == allow || (all.danger.empty() && !verdict.danger.empty());
     if (verdict.effect == ask && says_why) all = verdict;

@@ -247,8 +247,14 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
                              R"([{"type":"diff","path":"secret.txt","newText":null}]})";
   const std::string remote = R"({"title":"mcp__ssh__exec","rawInput":{"command":"ls"}})";
   const std::string deploy = R"({"title":"Deploy"})";
+  // Some say it in a title alone.
+  const std::string title = R"({"title":"rm x [current working directory /w]","kind":"execute",)"
+                            R"("locations":[{"path":"/w"}]})";
+  const std::string words = R"({"title":"Tidy up secret.txt","kind":"execute"})";
   for (const auto& [calls, is_allowed] :
        std::initializer_list<std::pair<std::string, bool>>{{rm + ",{}", false},
+                                                           {title + ",{}", false},
+                                                           {words + ",{}", true},
                                                            {rm + "," + deploy, false},
                                                            {unlink + ",{}", false},
                                                            {remote + ",{}", false},

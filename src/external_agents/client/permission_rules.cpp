@@ -318,6 +318,16 @@ std::vector<AskedPart> asked_parts(const acp::PermissionRequest& request) {
     part.was_told = true;
     if (!part.intents.empty()) parts.push_back(std::move(part));
   }
+  // Some say in a title alone what they run, and behind it where and what for.
+  const auto kind = request.tool_call.kind ? request.tool_call.kind : told.kind;
+  const auto title = request.tool_call.title ? request.tool_call.title : told.title;
+  const bool has_input = told.raw_input.value_or(JsonObject()) != JsonObject() ||
+                         request.tool_call.raw_input.value_or(JsonObject()) != JsonObject();
+  if (kind == acp::ToolKind::execute && title && !has_input) {
+    const std::string line = title->substr(0, title->find(" [current working directory "));
+    parts.push_back(
+        {.tool = "ExecCommand", .intents = {ExecShellIntent{.command = line}}, .is_guess = true});
+  }
   return parts;
 }
 

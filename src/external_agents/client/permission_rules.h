@@ -24,6 +24,7 @@ struct AskedPart {
   std::vector<PermissionIntent> intents;
   bool is_harmless = false;  // the tool itself is known to look only
   bool was_told = false;     // before, and the request itself doesn't say it
+  bool is_guess = false;     // by a title alone, so that it counts only if a rule forbids it
 };
 std::vector<AskedPart> asked_parts(const acp::PermissionRequest& request);
 

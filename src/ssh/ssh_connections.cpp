@@ -1,5 +1,7 @@
 #include "ssh/ssh_connections.h"
 
+#include <algorithm>
+
 #include "base/crypto/hash.h"
 #include "base/files/directory_tree.h"
 #include "base/log/attempt.h"
@@ -16,8 +18,7 @@ namespace brask {
 namespace {
 
 // Throws Failure unless it answers.
-ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
-                 Duration time = std::chrono::seconds(25)) {
+ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config, Duration time) {
   time += target.ssh ? target.ssh->patience : CommandTarget::Ssh().patience;
   // A machine has its own keys, whatever its name and address. Other users may read their public
   // parts. Containers have those of their image, if any, but each is given a name.
@@ -52,11 +53,14 @@ ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
 
 // The same for the first time, when somebody waits for it: the machine may be busy for a moment.
 ServerInfo first_probe(const CommandTarget& target, const SshConnectionConfig& config) {
+  // Who signs in with a yes on his phone needs a while.
+  const std::uint64_t wanted = config.options ? config.options->auth_timeout_secs : 0;
+  const std::chrono::seconds time(std::clamp<std::uint64_t>(wanted, 25, 300));
   std::optional<ServerInfo> found;
   std::string said;
   try_patiently([&] {
     try {
-      found = probe(target, config);
+      found = probe(target, config, time);
     } catch (const Failure& failure) {
       said = failure.what();
     }

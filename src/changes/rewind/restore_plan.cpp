@@ -156,7 +156,8 @@ class Planner {
     const std::string& path = past.path();
     if (!plan_.left.contains(path)) return;
     // There is nothing to keep of no file, nor of one whose text nobody has.
-    std::set<std::string> known = {digest_at(work_.workspace / path), "", "?"};
+    std::set<std::string> known = {"", "?"};
+    if (!changes_.contains(path)) known.insert(digest_at(work_.workspace / path));
     for (const FileStep& it : past.steps) {
       const bool is_committed =
           !it.before.commit.empty() || (it.before.moment && it.before.written_at_ms == 0);

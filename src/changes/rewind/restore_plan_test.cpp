@@ -1287,6 +1287,25 @@ TEST_F(Restore, LeavesWhatWasOnlyPutAsideDuringAPull) {
   }
 }
 
+// The agent has settled a conflict with the user's line, and the other side comes back.
+TEST_F(Restore, KeepsACopyOfTheLineThatGoesWithAConflict) {
+  in_shell(
+      "git init -qb main; git config user.name A; git config user.email a@b; seq 9 > f; "
+      "git add .; git commit -qm 1; git switch -qc side; sed -i s/5/theirs/ f; "
+      "GIT_COMMITTER_DATE='2020-01-01 12:00' git commit -qam 2; git switch -q main; "
+      "sed -i s/5/his/ f");
+  const std::string his = in_shell("cat f");
+  const auto then = capture("then");
+  in_shell(
+      "git stash -q; git merge -q side; git stash pop || git checkout --theirs f; git reset -q; "
+      "git stash drop");
+  const RestorePlan plan = plan_restore(since(then));
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
+  ASSERT_TRUE(plan.held.contains("f"));
+  EXPECT_EQ(plan.held.at("f").front().content, his);
+}
+
 // What git had begun there and no commit has ended is only what the command has done to files. Else
 // it stays, whatever has become of that commit since. What was committed there before ends nothing.
 TEST_F(Restore, TakesBackOnlyAMergeThatSomebodyHasQuit) {

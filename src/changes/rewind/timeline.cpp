@@ -288,8 +288,8 @@ class Timeline {
       FileThen same = seen(at, path, id_at(at, end, path));
       // What has become of one that came and was renamed meanwhile is told by its new name.
       if (same.text == kUnknown || (!same.exists() && moved_.contains(path))) continue;
-      same.written_at_ms = 0;
       FileThen after = same;
+      after.written_at_ms = 0;
       after.moment = end;
       add(rows_[path], same, after, from, to, brought);
     }

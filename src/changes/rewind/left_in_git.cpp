@@ -1,8 +1,10 @@
 #include "changes/rewind/left_in_git.h"
 
 #include <algorithm>
+#include <iterator>
 #include <ranges>
 #include <set>
+#include <span>
 #include <system_error>
 #include <utility>
 
@@ -100,21 +102,27 @@ Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& 
 }
 
 Parked taken_from_stash(const CheckpointSnapshot& then, const RetiredWork& work) {
-  Parked taken;
+  Parked taken, known = parked_in(then.workspace_path);
   // Git tells only when the stash has changed last.
   const std::uint64_t last_change = parked_at(then.workspace_path);
-  for (const std::string& entry :
-       without_parked(then.parked.value_or(Parked()), parked_in(then.workspace_path))) {
-    std::uint64_t since = then.whole_until(), at = last_change;
-    for (const CheckpointSnapshot& it : work.moments) {
-      if (!it.parked) continue;
-      if (!without_parked({entry}, *it.parked).empty()) {
-        at = std::min(at, it.captured_at_ms);
-        break;
-      }
-      since = it.whole_until();
+  // A command may have ended right before the first one, or have begun right after the next.
+  const auto ran_between = [&](const CheckpointSnapshot& one, const CheckpointSnapshot& next) {
+    return work.ran_unseen(one.captured_at_ms + 1, next.whole_until() - kClockTick);
+  };
+  const auto moments = work.moments.empty() ? std::span(&then, 1) : std::span(work.moments);
+  for (auto first = moments.begin(); first != moments.end(); ++first) {
+    // What commands of the turns have parked themselves is nothing of his.
+    const bool is_theirs = first != moments.begin() && ran_between(*std::prev(first), *first);
+    for (std::string& entry : without_parked(first->parked.value_or(Parked()), known)) {
+      known.push_back(entry);
+      const auto next = std::find_if(first + 1, moments.end(), [&](const CheckpointSnapshot& it) {
+        return it.parked && !without_parked({entry}, *it.parked).empty();
+      });
+      const bool has_changed_since = next != moments.end() && next->whole_until() < last_change;
+      const bool is_taken = has_changed_since ? ran_between(*std::prev(next), *next)
+                                              : work.ran_unseen(last_change, last_change);
+      if (is_taken && !is_theirs) taken.push_back(std::move(entry));
     }
-    if (work.ran_unseen(at < last_change ? since : at, at)) taken.push_back(entry);
   }
   return taken;
 }

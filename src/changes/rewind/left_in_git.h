@@ -19,7 +19,8 @@ namespace brask {
 Reasons changed_names(const CheckpointSnapshot& then, const CheckpointSnapshot& now,
                       const RetiredWork& work);
 
-// What was parked then, and commands of the turns have taken from the stash.
+// What was parked then, or others have parked since, and commands of the turns have taken from the
+// stash.
 Parked taken_from_stash(const CheckpointSnapshot& then, const RetiredWork& work);
 
 // Gives the index back what it had of files of which the turns have staged something else, or

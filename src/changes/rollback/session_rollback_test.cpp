@@ -533,6 +533,21 @@ TEST_F(RollbackTest, BringsBackWhatWasParked) {
     if (fs::remove(lock)) in_shell(way);
     EXPECT_THAT(in_shell(look), testing::HasSubstr(before));
   }
+  // He parks something between two turns, and the second takes it.
+  std::string all;
+  for (const std::uint32_t index : {3, 4}) {
+    capture(index, TurnCheckpointBoundary::before_turn);
+    {
+      const auto command =
+          recorder().watch({id, "t" + std::to_string(index), index + 1, "ExecCommand"});
+      if (index == 4) in_shell("git stash clear");
+    }
+    capture(index, TurnCheckpointBoundary::after_turn);
+    save(index);
+    if (index == 3) all = in_shell("echo new > part/file; git stash -q; " + look);
+  }
+  rewind("t3", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(in_shell(look), all);
 }
 
 // Git wouldn't write over a file that is back. He hears where the edits are, and nothing of what

@@ -481,7 +481,15 @@ void name_stash(const Rejection& all, Rejected& rejected) {
   const auto then = checkpoints->at_turn(all.session.session_id, first->turn_id.value_or(""),
                                          TurnCheckpointBoundary::before_turn);
   if (!then) return;
-  for (const auto& [entry, reason] : changed_stash(*then)) {
+  const auto ran = [&](std::uint64_t begin, std::uint64_t end) {
+    return std::ranges::any_of(all.noted.steps, [&](const TurnStep& it) {
+      return !it.file_path && begin <= it.end() && it.begun_at_ms <= end + kClockTick;
+    });
+  };
+  const auto is_back = [&](const std::string& path) {
+    return all.files.contains(all.review.place_of(path));
+  };
+  for (const auto& [entry, reason] : changed_stash(*then, ran, is_back)) {
     rejected.remarks.push_back(entry + ": " + reason);
   }
 }

@@ -306,17 +306,22 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   if (history) plan.leaf = leaf_before(*history, way.cut.gone);
   const CancelShield shield;
-  if (with_files && way.checkpoint && !files.work.unseen.empty()) {
+  if (with_files && way.checkpoint) {
     const CheckpointSnapshot& then = way.checkpoint->snapshot;
+    const RetiredWork& work = files.work;
+    const auto ran = [&](std::uint64_t begin, std::uint64_t end) {
+      return !work.unseen.empty() && work.ran_unseen(begin, end);
+    };
     // First, since nobody comes back to this once the turns are gone. What a command has taken from
     // the stash goes from the files as well.
-    attempt("changes", "Not all is parked again",
-            [&] { park_again(then.workspace_path, taken_from_stash(then, files.work)); });
-    files.plan.left.merge(changed_stash(then));
-  } else if (with_files && way.checkpoint) {
-    // The user may have parked the edits.
-    files.plan.left.merge(changed_stash(way.checkpoint->snapshot, [&](const std::string& path) {
-      return files.work.edits.contains(path);
+    if (!work.unseen.empty()) {
+      attempt("changes", "Not all is parked again",
+              [&] { park_again(then.workspace_path, taken_from_stash(then, work)); });
+    }
+    // The user may have parked what the turns have changed.
+    files.plan.left.merge(changed_stash(then, ran, [&](const std::string& path) {
+      return work.edits.contains(path) ||
+             std::ranges::count(files.plan.perhaps_his, path, &ChangeBeside::path) > 0;
     }));
   }
   const auto back = carry_out(std::move(plan), std::move(files), request.is_strict, done);

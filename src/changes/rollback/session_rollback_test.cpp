@@ -508,7 +508,12 @@ TEST_F(RollbackTest, BringsBackWhatWasParked) {
     OpenReview review = open_review();
     return reject_session(review, id, false);
   };
+  // What he has parked himself is no matter of theirs.
+  in_shell(
+      "echo his > other; git add other; GIT_COMMITTER_DATE='2090-01-01 12:00' git stash push -q "
+      "other");
   const Rejected rejected = reject();
+  in_shell("git stash drop -q");
   const std::string way = "git stash store " + before.substr(0, before.size() - 1);
   EXPECT_THAT(rejected.remarks, testing::ElementsAre(testing::HasSubstr(way)));
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);

@@ -330,9 +330,9 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
     }
     if (!GetParam().is_ours) add_stub_agent();
     start();
-    // The last of those that come with a first start. Going back would name them.
-    const fs::path spark = files / "data/data/sparks/builtin-brask-focus/spark.json";
-    while (!fs::exists(spark)) sleep_for(std::chrono::milliseconds(5));
+    // The last file of those that come with a first start. Going back would name them.
+    const fs::path last = files / "data/data/sparks/builtin-brask-focus/.builtin-manifest.json";
+    while (!fs::exists(last)) sleep_for(std::chrono::milliseconds(5));
     auto environment = author();
     environment.merge(places());
     window.emplace(environment);

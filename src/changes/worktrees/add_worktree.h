@@ -36,7 +36,8 @@ std::optional<std::string> remove_worktree(const std::string& root, const std::s
                                            bool force = true);
 
 // Removes a working tree with all that is in it, and a branch, unless that is checked out
-// elsewhere. What is gone already doesn't matter. Throws Failure when any of it stays.
+// elsewhere. What is gone already doesn't matter. Throws Failure when the tree or the branch stays.
+// Files of a worker's tree that can't be removed stay under another name, and only the log says so.
 void remove_with_branch(const std::string& root, const std::string& path,
                         const std::string& branch);
 

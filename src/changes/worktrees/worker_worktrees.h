@@ -124,8 +124,8 @@ class WorkerWorktrees {
   static bool is_untouched(const WorkerWorktree& noted, const WorktreeReview& review);
 
   // Removes a working tree with its branch, unless that is checked out elsewhere, whatever is in
-  // it. What is gone already doesn't matter. Throws Failure when any of it stays, such as a working
-  // tree that somebody has locked.
+  // it. What is gone already doesn't matter. Throws Failure when the tree or the branch stays, such
+  // as a tree that somebody has locked; see remove_with_branch() for single files.
   void discard(const WorkerWorktree& noted);
   // Like discard(), when all of it is merged; throws Failure otherwise. Commits in its submodules
   // come to those of the project, on a branch of that name. What only the working tree has keeps

@@ -299,12 +299,13 @@ std::vector<AskedPart> asked_parts(const acp::PermissionRequest& request) {
   std::vector<PermissionIntent> asked;
   for (const AskedPart& part : parts) std::ranges::copy(part.intents, std::back_inserter(asked));
   acp::ToolCallUpdate told = request.told();
+  const auto has_input = [](const acp::ToolCallUpdate& call) {
+    return call.raw_input.value_or(JsonObject()) != JsonObject();
+  };
   // Where the request runs a command, the files that were told are no more than places.
   const bool runs = std::ranges::any_of(
       asked, [](const PermissionIntent& it) { return it.as<ExecShellIntent>() != nullptr; });
-  if (runs && told.raw_input.value_or(JsonObject()) == JsonObject()) {
-    told.raw_input = request.tool_call.raw_input;
-  }
+  if (runs && !has_input(told)) told.raw_input = request.tool_call.raw_input;
   if (told.kind.value_or(acp::ToolKind::other) == acp::ToolKind::other) {
     told.kind = request.tool_call.kind;
   }
@@ -321,9 +322,8 @@ std::vector<AskedPart> asked_parts(const acp::PermissionRequest& request) {
   // Some say in a title alone what they run, and behind it where and what for.
   const auto kind = request.tool_call.kind ? request.tool_call.kind : told.kind;
   const auto title = request.tool_call.title ? request.tool_call.title : told.title;
-  const bool has_input = told.raw_input.value_or(JsonObject()) != JsonObject() ||
-                         request.tool_call.raw_input.value_or(JsonObject()) != JsonObject();
-  if (kind == acp::ToolKind::execute && title && !has_input) {
+  if (kind == acp::ToolKind::execute && title && !has_input(told) &&
+      !has_input(request.tool_call)) {
     const std::string line = title->substr(0, title->find(" [current working directory "));
     parts.push_back(
         {.tool = "ExecCommand", .intents = {ExecShellIntent{.command = line}}, .is_guess = true});

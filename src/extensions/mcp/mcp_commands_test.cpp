@@ -141,6 +141,7 @@ TEST_F(McpCommandsTest, ShowsWhatServersOffer) {
   EXPECT_EQ(ask("start_mcp_server", R"({"serverId":"my box"})"), "null");
   EXPECT_THAT(ask("list_mcp_tools", R"({"refresh":true})"),
               testing::AllOf(HasSubstr("ask.user"), testing::Not(HasSubstr("old"))));
+  EXPECT_THAT(ask("list_mcp_resources", R"({"serverId":"my box"})"), HasSubstr("file:///notes"));
   EXPECT_EQ(ask("list_mcp_prompts", R"({"serverId":"my box"})"), "[]");
   EXPECT_THAT(ask("get_chat_mcp_catalog"), HasSubstr(R"("name":"mcp__my_box__echo")"));
 

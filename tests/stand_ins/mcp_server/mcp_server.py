@@ -94,13 +94,15 @@ def answer(method, params, send):
             time.sleep(0.01)
         time.sleep(options.slow)
         note("ready")
-        return {"protocolVersion": "2024-11-05", "capabilities": {}}
+        return {"protocolVersion": "2024-11-05", "capabilities": {"resources": {}}}
     if method == "tools/list":
         page = int(params.get("cursor", 0))
         result = {"tools": TOOLS[page:page + 3]}
         if page + 3 < len(TOOLS):
             result["nextCursor"] = str(page + 3)
         return result
+    if method == "resources/list":
+        return {"resources": [{"uri": "file:///notes", "name": "notes"}]}
     if method == "resources/read":
         return {"contents": [{"uri": params["uri"], "text": "<p>app</p>",
                               "_meta": {"ui": {"csp": {"a": 1}}}}]}
